@@ -1,0 +1,14 @@
+import { fileURLToPath } from 'node:url';
+import vue from '@vitejs/plugin-vue';
+import { defineConfig } from 'vite';
+
+export default defineConfig({
+  root: fileURLToPath(new URL('src/pages', import.meta.url)),
+  plugins: [vue()],
+  build: {
+    outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
+    emptyOutDir: true,
+    target: 'es2024',
+    chunkSizeWarningLimit: 4096,
+  },
+});

@@ -1,0 +1,21 @@
+import vue from '@vitejs/plugin-vue';
+import { defineConfig } from 'vitest/config';
+
+const unitTests = ['shared-types', 'app-shared', 'src', 'programs', 'dev'].map((room) => `${room}/**/*.test.ts`);
+
+export default defineConfig({
+  test: {
+    projects: [
+      { plugins: [vue()], test: { name: 'unit', include: unitTests, testTimeout: 15_000 } },
+      {
+        test: {
+          name: 'e2e',
+          include: ['test/**/*.test.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          maxWorkers: 2,
+        },
+      },
+    ],
+  },
+});
