@@ -1,0 +1,210 @@
+import { spawn } from 'node:child_process';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { PassThrough } from 'node:stream';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { delay, TimeoutError } from '#app-shared/base/clock.ts';
+import { ManualClock } from '#app-shared/base/manual-clock.ts';
+import { AccountStore } from './account-store.ts';
+import { writeFileAtomically } from './atomic-write.ts';
+import { readBody, saveBody } from './download.ts';
+import { withSearchPath } from './environment.ts';
+import { ClosedPipeError, LineWriter, readLines } from './lines.ts';
+import { PendingRequests } from './pending-requests.ts';
+import { asTreeRoot, isAlive, stopProcessTree } from './process-tree.ts';
+import { runProgram } from './run-program.ts';
+import { openWithoutLink, readBounded, realPathWithin } from './safe-files.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'kit-'));
+});
+afterAll(() => rm(folder, { recursive: true, force: true }));
+
+describe('account store', () => {
+  interface Notes {
+    revision: number;
+    notes: string[];
+  }
+  const parse = (value: unknown): Notes => {
+    const { revision, notes } = value as Notes;
+    if (!Number.isSafeInteger(revision) || !Array.isArray(notes)) throw new Error('invalid notes');
+    return { revision, notes };
+  };
+  const storeIn = (name: string, whenInvalid: 'start_empty' | 'fail' = 'start_empty') =>
+    new AccountStore<Notes>({
+      folder: join(folder, name),
+      parse,
+      empty: () => ({ revision: 0, notes: [] }),
+      whenInvalid,
+    });
+  const add = (note: string) => (document: Notes) => ({
+    revision: document.revision + 1,
+    notes: [...document.notes, note],
+  });
+
+  test('changes made at once are all kept, and a failed one stops none', async () => {
+    const store = storeIn('changes');
+    await Promise.allSettled([
+      store.update('me', add('a')),
+      store.update('me', () => ({ revision: 0, notes: [] })),
+      store.update('me', add('b'), {
+        beforeCommit: () => {
+          throw new Error('signed out');
+        },
+      }),
+      store.update('me', add('c')),
+    ]);
+    const file = await readFile(store.pathFor('me'), 'utf8');
+    expect(JSON.parse(file)).toEqual({ revision: 2, notes: ['a', 'c'] });
+    expect(file.endsWith('}\n')).toBe(true);
+    expect(await storeIn('changes').read('me')).toEqual({ revision: 2, notes: ['a', 'c'] });
+    expect(await readdir(join(folder, 'changes'))).toHaveLength(1);
+  });
+
+  test('invalid content is set aside, an unreadable file is left alone', async () => {
+    const store = storeIn('invalid');
+    const path = store.pathFor('me');
+    await mkdir(join(folder, 'invalid'));
+    await writeFile(path, '{');
+    expect(await Promise.all([store.read('me'), store.read('me')])).toEqual(Array(2).fill({ revision: 0, notes: [] }));
+    expect((await readdir(join(folder, 'invalid')))[0]).toMatch(
+      /\.json\.corrupt-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z$/,
+    );
+
+    const strict = storeIn('invalid', 'fail');
+    await writeFile(path, '{}');
+    await expect(strict.read('me')).rejects.toThrow('invalid_document');
+    await mkdir(path);
+    await expect(strict.read('me')).rejects.toThrow('EISDIR');
+    expect(await readdir(join(folder, 'invalid'))).toHaveLength(3);
+    await expect(strict.read('')).rejects.toThrow('invalid_account_id');
+  });
+});
+
+test('a write that fails leaves the old content and nothing else', async () => {
+  const path = join(folder, 'deep', 'file');
+  await writeFileAtomically(path, 'old');
+  const refused = writeFileAtomically(path, 'new', {
+    beforeCommit: () => {
+      throw new Error('no longer wanted');
+    },
+  });
+  await expect(refused).rejects.toThrow('no longer wanted');
+  expect([await readFile(path, 'utf8'), await readdir(join(folder, 'deep'))]).toEqual(['old', ['file']]);
+});
+
+describe('processes', () => {
+  const node = (script: string) => ({ file: process.execPath, args: ['-e', script] });
+
+  test.each([
+    ['exit code and both streams', 'console.log(1);console.error(2);process.exitCode=3', {}, 'exited', 3, '1\n'],
+    ['time limit', 'console.log(1);setInterval(()=>{},9)', { timeoutMs: 500 }, 'timed_out', null, '1\n'],
+    ['flood', 'for(;;)console.log("x")', { maximumBytes: 4, stopWhenFull: true }, 'output_full', null, 'x\nx\n'],
+    ['input', 'process.stdin.pipe(process.stdout)', { input: 'é' }, 'exited', 0, 'é'],
+  ])('%s', async (_name, script, options, end, code, stdout) => {
+    const result = await runProgram({ ...node(script), ...options });
+    expect([result.end, result.code, result.stdout.toString()]).toEqual([end, code, stdout]);
+  });
+
+  test('a program or folder that is missing is an answer, not a crash', async () => {
+    expect((await runProgram({ file: join(folder, 'none') })).end).toBe('not_started');
+    expect((await runProgram({ ...node(''), cwd: join(folder, 'none') })).end).toBe('not_started');
+  });
+
+  test('descendants that ignore the polite signal go too', async () => {
+    const stubborn = 'process.on("SIGTERM",()=>{});setInterval(()=>{},9);console.log(process.pid)';
+    const parent = `require("child_process").spawn(process.execPath,["-e",${JSON.stringify(stubborn)}],{stdio:"inherit"});process.on("SIGTERM",()=>process.exit());setInterval(()=>{},9)`;
+    const child = spawn(process.execPath, ['-e', parent], { stdio: ['ignore', 'pipe', 'ignore'], ...asTreeRoot });
+    const grandchild = await new Promise<number>((resolve) =>
+      child.stdout.once('data', (data: Buffer) => resolve(Number(data))),
+    );
+    expect(isAlive(grandchild)).toBe(true);
+    expect(await stopProcessTree(child, { graceMs: 200 })).toBe(true);
+    expect(isAlive(grandchild)).toBe(false);
+  });
+});
+
+describe('lines', () => {
+  test('characters and lines split over chunks come whole, overlong ones are dropped', async () => {
+    const stream = new PassThrough();
+    const lines: string[] = [];
+    const ended = new Promise<void>((resolve) =>
+      readLines(stream, {
+        onLine: (line) => lines.push(line),
+        maximumBytes: 9,
+        onOverlong: (bytes) => lines.push(`<${bytes}>`),
+        onEnd: resolve,
+      }),
+    );
+    for (const byte of Buffer.from('a🙂\u2028b\n\n1234567890\nlast')) stream.write(Buffer.from([byte]));
+    stream.end();
+    await ended;
+    expect(lines).toEqual(['a🙂\u2028b', '', '<10>', 'last']);
+  });
+
+  test('a writer waits for its reader and fails when the pipe closes', async () => {
+    const child = spawn(process.execPath, ['-e', 'setTimeout(()=>process.exit(),300)'], {
+      stdio: ['pipe', 'ignore', 'ignore'],
+    });
+    const writer = new LineWriter(child.stdin);
+    await writer.write('short');
+    const outcomes = await Promise.allSettled([writer.write('x'.repeat(5_000_000)), writer.write('next')]);
+    expect(outcomes.map((outcome) => outcome.status === 'rejected' && outcome.reason)).toEqual([
+      expect.any(ClosedPipeError),
+      expect.any(ClosedPipeError),
+    ]);
+  });
+});
+
+test('pending requests settle once', async () => {
+  const clock = new ManualClock();
+  const requests = new PendingRequests<number, string>(clock);
+  const answered = requests.add(1, 100);
+  const late = expect(requests.add(2, 100)).rejects.toThrow(TimeoutError);
+  const lost = expect(requests.add(3, 1000)).rejects.toThrow('gone');
+  expect([requests.resolve(1, 'yes'), requests.resolve(1, 'again')]).toEqual([true, false]);
+  await clock.advance(100);
+  requests.close(new Error('gone'));
+  expect(await answered).toBe('yes');
+  await Promise.all([late, lost]);
+  await expect(requests.add(4, 100)).rejects.toThrow('gone');
+});
+
+test('files are reached without links that lead out, and never beyond the limit', async () => {
+  const root = join(folder, 'root');
+  await mkdir(root);
+  await writeFile(join(folder, 'outside'), 'secret');
+  await writeFile(join(root, 'inside'), 'text');
+  await symlink(join(folder, 'outside'), join(root, 'link'));
+  expect(await realPathWithin(root, join(root, 'link'))).toBeUndefined();
+  expect(await realPathWithin(root, join(root, 'inside'))).toMatch(/inside$/);
+  await expect(openWithoutLink(join(root, 'link'))).rejects.toThrow('ELOOP');
+  const file = await openWithoutLink(join(root, 'inside'));
+  await expect(readBounded(file, 3)).rejects.toThrow('larger than 3 bytes');
+  expect((await readBounded(file, 4)).toString()).toBe('text');
+  await file.close();
+});
+
+describe('downloads', () => {
+  const body = () => new Response('content');
+  test.each([
+    ['limit', { maximumBytes: 3 }, 'too_large'],
+    ['digest', { maximumBytes: 99, expected: { sha256: '0' } }, 'digest_mismatch'],
+    ['size', { maximumBytes: 99, expected: { size: 3 } }, 'size_mismatch'],
+  ])('%s', async (name, options, code) => {
+    await expect(saveBody(body(), join(folder, `download-${name}`), options)).rejects.toThrow(code);
+  });
+
+  test('silence ends it', async () => {
+    const silent = new Response(new ReadableStream({ pull: () => delay(10_000) }));
+    await expect(saveBody(silent, join(folder, 'silent'), { maximumBytes: 9, idleMs: 20 })).rejects.toThrow('idle');
+    expect((await readBody(body(), 7)).toString()).toBe('content');
+    await expect(readBody(body(), 6)).rejects.toThrow('too_large');
+  });
+});
+
+test('the search path names each folder once, under the name that the system uses', () => {
+  expect(withSearchPath({ Path: '/b:/a' }, ['/a', '/c'])).toEqual({ Path: '/a:/c:/b' });
+});

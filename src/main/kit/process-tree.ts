@@ -1,0 +1,87 @@
+import { spawn, type ChildProcess } from 'node:child_process';
+import { boundedWait, delay } from '#app-shared/base/clock.ts';
+import { errorCode } from './errors.ts';
+
+/**
+ * Options for `spawn` that make `stopProcessTree` reach the descendants too: on POSIX systems the child leads a process
+ * group of its own.
+ */
+export const asTreeRoot = { detached: process.platform !== 'win32', windowsHide: true } as const;
+
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return errorCode(error) === 'EPERM';
+  }
+}
+
+/** Sends a signal to the child's group (started with `asTreeRoot`), 0 only asks. False when nothing of it is left. */
+export function signalTree(pid: number, signal: NodeJS.Signals | 0): boolean {
+  // -1 and -0 would reach every process of the user, or our own group.
+  if (!Number.isSafeInteger(pid) || pid <= 1) throw new RangeError(`not a child's process id: ${pid}`);
+  try {
+    process.kill(-pid, signal);
+    return true;
+  } catch (error) {
+    return errorCode(error) === 'EPERM';
+  }
+}
+
+export interface StopOptions {
+  /** A polite request to end (closing its input, say); without it the stop begins with the signal. */
+  gentle?: () => void;
+  /** How long the polite request, and then the terminate signal, may take. 0 skips the step. */
+  graceMs?: number;
+  /** How long the exit may take after the kill. */
+  killMs?: number;
+}
+
+/**
+ * Ends a child started with `asTreeRoot` and everything it started: politely, then by terminate, then by kill.
+ * Answers whether all of it is gone.
+ */
+export async function stopProcessTree(
+  child: ChildProcess,
+  { gentle, graceMs = 5000, killMs = 5000 }: StopOptions = {},
+): Promise<boolean> {
+  const { pid } = child;
+  if (pid === undefined) return true;
+  const gone = (): boolean => hasExited(child) && !groupIsAlive(pid);
+
+  if (gone()) return true;
+  if (gentle) {
+    gentle();
+    if (await until(gone, graceMs)) return true;
+  }
+  if (process.platform === 'win32') {
+    await taskkill(pid);
+    return until(gone, killMs);
+  }
+  if (graceMs > 0 && signalTree(pid, 'SIGTERM') && (await until(gone, graceMs))) return true;
+  signalTree(pid, 'SIGKILL');
+  return until(gone, killMs);
+}
+
+const hasExited = (child: ChildProcess): boolean => child.exitCode !== null || child.signalCode !== null;
+
+const groupIsAlive = (pid: number): boolean => process.platform !== 'win32' && signalTree(pid, 0);
+
+async function until(condition: () => boolean, ms: number): Promise<boolean> {
+  const end = performance.now() + ms;
+  for (let wait = 2; !condition(); wait = Math.min(wait * 2, 50)) {
+    if (performance.now() >= end) return false;
+    await delay(wait);
+  }
+  return true;
+}
+
+function taskkill(pid: number): Promise<void> {
+  const ended = new Promise<void>((resolve) => {
+    const killer = spawn('taskkill', ['/pid', String(pid), '/t', '/f'], { stdio: 'ignore', windowsHide: true });
+    killer.on('error', () => resolve());
+    killer.on('close', () => resolve());
+  });
+  return boundedWait(ended, 5000).catch(() => {});
+}
