@@ -1,0 +1,6 @@
+import { join } from 'node:path';
+import { installPackages, installSystemPackages, root, run, runtime, runtimeEnvironment } from './prepare.mjs';
+
+installPackages();
+installSystemPackages({ forTests: true });
+run(runtime, ['--expose-gc', join(root, 'dev/bench/main.ts'), ...process.argv.slice(2)], { env: runtimeEnvironment });

@@ -1,0 +1,39 @@
+// The pages and the bridge script, made anew when one of their sources is younger than the last build.
+import { existsSync, readdirSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { root, runQuietly } from './prepare.mjs';
+
+const BUILDS = [
+  { config: 'vite.config.ts', result: 'dist/pages/index.html' },
+  { config: 'vite.preload.config.ts', result: 'dist/preload/index.js' },
+];
+const SOURCES = ['app-shared', 'shared-types', 'src/pages', 'src/preload', 'package-lock.json'];
+
+/** Answers {ok, output}: what the failed builds said. */
+export async function buildProgram() {
+  const results = await Promise.all(BUILDS.filter(isStale).map(build));
+  return { ok: results.every(({ ok }) => ok), output: results.map(({ output }) => output).join('\n') };
+}
+
+function isStale({ config, result }) {
+  const built = join(root, result);
+  if (!existsSync(built)) return true;
+  const { mtimeMs } = statSync(built);
+  return [config, ...SOURCES].some((source) => newestIn(join(root, source)) > mtimeMs);
+}
+
+function newestIn(path) {
+  const { mtimeMs } = statSync(path);
+  if (!statSync(path).isDirectory()) return mtimeMs;
+  const entries = readdirSync(path, { recursive: true });
+  return entries.reduce((newest, entry) => Math.max(newest, statSync(join(path, entry)).mtimeMs), mtimeMs);
+}
+
+const build = ({ config }) => runQuietly('vite/bin/vite.js', ['build', '--logLevel=warn', `--config=${config}`]);
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  const { ok, output } = await buildProgram();
+  if (output) console.error(output);
+  process.exitCode = ok ? 0 : 1;
+}

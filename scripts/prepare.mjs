@@ -1,0 +1,84 @@
+// Runs on whatever Node the machine has, before anything is installed: only built-in modules here.
+import { spawn, spawnSync } from 'node:child_process';
+import { existsSync, statSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+export const root = fileURLToPath(new URL('..', import.meta.url));
+
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
+/** The program that each Debian package is needed for. */
+const PACKAGES_FOR_TESTS = { xvfb: 'Xvfb', openbox: 'openbox', dbus: 'dbus-daemon' };
+
+/** Ends with one line for the reader instead of a stack. */
+export function giveUp(message) {
+  console.error(message);
+  process.exit(1);
+}
+
+/** Installs the npm packages of the lock file unless they are there already. */
+export function installPackages() {
+  const [major] = process.versions.node.split('.').map(Number);
+  if (major < 20) giveUp(`Node 20 or newer is needed; this is ${process.version}.`);
+  const installed = join(root, 'node_modules/.package-lock.json');
+  const lock = join(root, 'package-lock.json');
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs && runtimeIsThere()) return;
+  console.error('Installing packages …');
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
+  if (!runtimeIsThere()) run('npm', ['rebuild', 'node']);
+}
+
+/** Chromium for the window, and for tests a display and a bus of their own. */
+export function installSystemPackages({ forTests = false } = {}) {
+  const missing = process.env.VARLUNE_CHROMIUM || browserIsThere() ? [] : ['chromium'];
+  if (forTests && process.platform === 'linux') {
+    missing.push(...Object.keys(PACKAGES_FOR_TESTS).filter((name) => !isOnPath(PACKAGES_FOR_TESTS[name])));
+  }
+  if (missing.length === 0) return;
+  if (process.getuid?.() !== 0 || !isOnPath('apt-get')) giveUp(`Please install: ${missing.join(' ')}`);
+  console.error(`Installing ${missing.join(' ')} …`);
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
+  run('apt-get', ['update', '-qq'], { env });
+  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], { env, stdio: 'ignore' });
+}
+
+/** Runs a program to its end; a failure ends this one too. */
+export function run(file, args, options = {}) {
+  const isScript = process.platform === 'win32' && file === 'npm';
+  const { status, error } = spawnSync(file, args, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
+  if (status !== 0) giveUp(`${file} ${args[0] ?? ''} failed${error ? `: ${error.message}` : ''}`);
+}
+
+/** The pinned runtime, which everything but these scripts runs on. */
+export const runtime = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
+
+/** The environment in which the pinned runtime is the first one found. */
+export const runtimeEnvironment = {
+  ...process.env,
+  PATH: [join(root, 'node_modules/node/bin'), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
+};
+
+/** Runs a package's script on the pinned runtime and keeps what it says. */
+export function runQuietly(script, args) {
+  return new Promise((resolve) => {
+    const child = spawn(runtime, [join(root, 'node_modules', script), ...args], {
+      cwd: root,
+      env: runtimeEnvironment,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    let output = '';
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (data) => (output += data));
+    child.on('close', (code) => resolve({ ok: code === 0, output }));
+  });
+}
+
+const runtimeIsThere = () => existsSync(runtime);
+
+function browserIsThere() {
+  if (process.platform === 'linux') return BROWSERS.some(isOnPath);
+  return true; // The program looks in the usual places itself and says what is missing.
+}
+
+function isOnPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
+}
