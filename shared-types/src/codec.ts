@@ -6,12 +6,12 @@
  */
 
 export type Validator<T> = (value: unknown) => T;
-export type Infer<Source> = Source extends Validator<infer T> ? T : Source extends Codec<infer T> ? T : never;
+export type Infer<Source> = Source extends Validator<infer T> ? T : never;
 
-export interface Codec<T> {
+/** The check of one whole value. It is a validator as well: inside another record its failures carry the outer path. */
+export interface Codec<T> extends Validator<T> {
   parse(value: unknown): T;
   safeParse(value: unknown): { success: true; data: T } | { success: false; error: RuntimeCodecError };
-  /** For use inside another record: failures carry the path from the outer root. */
   readonly validate: Validator<T>;
 }
 
@@ -72,7 +72,7 @@ export function defineCodec<T>(validate: Validator<T>): Codec<T> {
       throw error;
     }
   };
-  return { parse, safeParse, validate };
+  return Object.assign((value: unknown) => validate(value), { parse, safeParse, validate });
 }
 
 // ---- Limits ----
@@ -169,10 +169,24 @@ export const oneOf =
     return value as T;
   };
 
+/** One fixed value, with a reason of its own. */
+export const exactly =
+  <const T extends string | number | boolean>(expected: T, reason: string): Validator<T> =>
+  (value) => {
+    if (value !== expected) refuse(reason);
+    return expected;
+  };
+
 export const absentValue = (): Validator<undefined> => (value) => {
   if (value !== undefined) refuse('expected no value');
   return undefined;
 };
+
+/** For a member that must be there, but may hold no value. */
+export const valueOrNone =
+  <T>(validate: Validator<T>): Validator<T | undefined> =>
+  (value) =>
+    value === undefined ? undefined : validate(value);
 
 export const persistenceModeValue = () => oneOf('persistent', 'ephemeral');
 
@@ -229,36 +243,45 @@ export type RecordOf<M extends Members> = Flat<
   }
 >;
 
+export interface RecordValidator<T> extends Validator<T> {
+  /** Tests only which members the value has. */
+  keys(value: unknown): void;
+}
+
 /**
  * A strict record: exactly these members, checked in this order. An unknown member is reported before a missing one,
  * and both before the value of any member.
  */
-export function record<M extends Members>(members: M): Validator<RecordOf<M>> {
+export function record<M extends Members>(members: M): RecordValidator<RecordOf<M>> {
   const fields = Object.entries(members).map(([key, member]) =>
     typeof member === 'function'
       ? { key, required: true, validate: member }
       : { key, required: false, validate: member.optional },
   );
   const known = new Set(Object.keys(members));
-  return (value) => {
+  const keys = (value: unknown): void => {
     const source = objectValue(value);
     for (const key of Object.keys(source)) if (!known.has(key)) refuse('unknown field', `.${key}`);
     for (const { key, required } of fields) {
       if (required && !Object.hasOwn(source, key)) refuse('required field', `.${key}`);
     }
+  };
+  const validate = (value: unknown): RecordOf<M> => {
+    keys(value);
+    const source = value as Record<string, unknown>;
     const copy: Record<string, unknown> = {};
     let place = '';
     try {
-      for (const { key, required, validate } of fields) {
+      for (const { key, required, validate: member } of fields) {
         place = key;
-        const member = source[key];
-        if (required || member !== undefined) copy[key] = validate(member);
+        if (required || source[key] !== undefined) copy[key] = member(source[key]);
       }
     } catch (failure) {
       throw outwards(failure, `.${place}`);
     }
     return copy as RecordOf<M>;
   };
+  return Object.assign(validate, { keys });
 }
 
 export function objectValue(value: unknown): Record<string, unknown> {
@@ -275,15 +298,35 @@ export const refined =
     return copy;
   };
 
-/** One of several records, told apart by the text in `key`. */
-export function variant<Key extends string, Forms extends Record<string, Validator<unknown>>>(
-  key: Key,
-  forms: Forms,
-): Validator<Infer<Forms[keyof Forms]>> {
-  const discriminator = oneOf(...Object.keys(forms));
-  return (value) => {
+/** Checks these members ahead of the others, so that their failures are the ones reported. */
+export const checkedFirst =
+  <T>(
+    members: Record<string, (value: unknown) => unknown>,
+    validate: Validator<T> | RecordValidator<T>,
+  ): Validator<T> =>
+  (value) => {
     const source = objectValue(value);
-    const form = within(`.${key}`, () => discriminator(Object.hasOwn(source, key) ? source[key] : undefined));
-    return forms[form]!(value) as Infer<Forms[keyof Forms]>;
+    if ('keys' in validate) validate.keys(source);
+    for (const [key, member] of Object.entries(members)) within(`.${key}`, () => member(source[key]));
+    return validate(source);
+  };
+
+type Forms = Record<string, Validator<unknown>>;
+
+/**
+ * One of several records, told apart by the text in `key`. Any other text is refused with the reason `otherwise`, or
+ * left to the validator `otherwise`.
+ */
+export function variant<F extends Forms, Otherwise extends string | Validator<unknown> = string>(
+  key: string,
+  forms: F,
+  otherwise: Otherwise = `expected one of ${Object.keys(forms).join(', ')}` as Otherwise,
+): Validator<Infer<F[keyof F]> | Infer<Otherwise>> {
+  const others: Validator<unknown> =
+    typeof otherwise === 'string' ? () => refuse(otherwise, `.${key}`) : (otherwise as Validator<unknown>);
+  return (value) => {
+    const form = objectValue(value)[key];
+    const validate = typeof form === 'string' && Object.hasOwn(forms, form) ? forms[form]! : others;
+    return validate(value) as Infer<F[keyof F]> | Infer<Otherwise>;
   };
 }
