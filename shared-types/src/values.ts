@@ -11,6 +11,8 @@ import {
 
 export const text = textValue();
 export const identifier = identifierValue();
+/** An identifier that is only read, never used to find something. */
+export const name = identifierValue();
 export const label = labelValue();
 export const shortLabel = labelValue(128);
 export const title = labelValue(256);
