@@ -1,0 +1,69 @@
+import { readonly, ref, watchEffect } from 'vue';
+import {
+  isLocaleCode,
+  message,
+  type LocaleCode,
+  type MessageKey,
+  type MessageParameters,
+} from '#app-shared/messages/messages.ts';
+
+export type { LocaleCode, MessageKey, MessageParameters };
+export type Translate = (key: MessageKey | (string & {}), parameters?: MessageParameters) => string;
+
+const storageKey = 'varlune_locale';
+
+/** A first start speaks Chinese. Runs before the application is loaded. */
+export function seedDefaultLocale(): void {
+  if (storedLocale() === null) storeLocale('zh-Hans');
+}
+
+export function resolveInitialLocale(): LocaleCode {
+  const stored = storedLocale();
+  if (isLocaleCode(stored)) return stored;
+  const path = globalThis.location?.pathname;
+  return path === '/remote' || path === '/remote/' ? 'zh-Hans' : 'en';
+}
+
+const currentLocale = ref<LocaleCode>(resolveInitialLocale());
+const locale = readonly(currentLocale);
+
+watchEffect(
+  () => {
+    if (typeof document !== 'undefined') document.documentElement.lang = currentLocale.value;
+  },
+  { flush: 'sync' },
+);
+
+function setLocale(code: LocaleCode): void {
+  currentLocale.value = code;
+  storeLocale(code);
+}
+
+const translateInCurrentLocale: Translate = (key, parameters) => message(currentLocale.value, key, parameters);
+
+export const useLocale = () => ({ locale, setLocale });
+
+/** For views: what `t` gives changes on the screen with the locale. */
+export const useTranslation = () => ({ t: translateInCurrentLocale, locale });
+
+/** For code outside views: a text in the locale of this moment. Another window's choice is followed at once. */
+export const translate: Translate = (key, parameters) => {
+  const stored = storedLocale();
+  return message(isLocaleCode(stored) ? stored : currentLocale.value, key, parameters);
+};
+
+function storedLocale(): string | null | undefined {
+  try {
+    return globalThis.localStorage?.getItem(storageKey);
+  } catch {
+    return undefined;
+  }
+}
+
+function storeLocale(code: LocaleCode): void {
+  try {
+    globalThis.localStorage?.setItem(storageKey, code);
+  } catch {
+    // Without page storage the choice lasts as long as the page.
+  }
+}
