@@ -298,16 +298,20 @@ export const refined =
     return copy;
   };
 
-/** Checks these members ahead of the others, so that their failures are the ones reported. */
+/**
+ * Checks these members ahead of the others, so that their failures are the ones reported; `rule` may then compare them.
+ */
 export const checkedFirst =
   <T>(
     members: Record<string, (value: unknown) => unknown>,
     validate: Validator<T> | RecordValidator<T>,
+    rule?: (source: Record<string, unknown>) => void,
   ): Validator<T> =>
   (value) => {
     const source = objectValue(value);
     if ('keys' in validate) validate.keys(source);
     for (const [key, member] of Object.entries(members)) within(`.${key}`, () => member(source[key]));
+    rule?.(source);
     return validate(source);
   };
 

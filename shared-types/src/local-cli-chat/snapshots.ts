@@ -1,0 +1,181 @@
+/** The state of the workbench: drafts, running sessions, what each agent can do, and what is unread. */
+import { checkedFirst, exactly, listOf, oneOf, optional, record, refined, refuse } from '../codec.ts';
+import type { Infer } from '../codec.ts';
+import { boolean, identifier, integer, text } from '../values.ts';
+import { backgroundTask, contextUsage, sessionActivitySummary } from './activity.ts';
+import { unifiedError } from './errors.ts';
+import { interactionRequest, messagePart, resourceDescriptor } from './messages.ts';
+import { permissionMode, persistenceMode, sessionRef, vendorType } from './session.ts';
+import { routeEvidence, unifiedTurn } from './turns.ts';
+
+export const queueItem = record({
+  queueItemId: identifier,
+  operationId: identifier,
+  parts: listOf(messagePart),
+  admission: oneOf('immediate', 'queued_behind_turn'),
+  state: oneOf('queued', 'waiting_acceptance', 'acceptance_unknown'),
+  enqueuedAt: identifier,
+  error: optional(unifiedError),
+});
+export interface QueueItem extends Infer<typeof queueItem> {}
+
+export const queueState = oneOf('running', 'paused');
+export type QueueState = Infer<typeof queueState>;
+
+const queuePausedReason = oneOf(
+  'turn_cancelled',
+  'process_exited',
+  'acceptance_unknown',
+  'restart_failed',
+  'bridge_recovery_failed',
+  'selection_required',
+  'provider_unavailable',
+  'mcp_reload_failed',
+);
+export type QueuePausedReason = Infer<typeof queuePausedReason>;
+
+// ---- Suppliers and models ----
+
+export const executionSelection = record({
+  supplierId: identifier,
+  modelId: identifier,
+  vendorType,
+  catalogRevision: integer,
+  requestedReasoningEffort: optional(identifier),
+});
+export interface ExecutionSelection extends Infer<typeof executionSelection> {}
+
+export const selectionChoice = record({
+  supplierId: identifier,
+  modelId: identifier,
+  requestedReasoningEffort: optional(identifier),
+});
+export interface SelectionChoice extends Infer<typeof selectionChoice> {}
+
+export const supplierSummary = record({
+  supplierId: identifier,
+  displayName: text,
+  vendorType,
+  compatibleModelIds: listOf(identifier),
+});
+export interface SupplierSummary extends Infer<typeof supplierSummary> {}
+
+// ---- Running sessions ----
+
+export const sendability = record({ canSend: boolean, reason: optional(text) });
+export interface Sendability extends Infer<typeof sendability> {}
+
+const subagentTurn = record({ activityId: identifier, turn: unifiedTurn });
+export interface SubagentTurn extends Infer<typeof subagentTurn> {}
+
+export const runtimeSnapshot = checkedFirst(
+  { sendability: sendability.keys },
+  record({
+    selection: optional(executionSelection),
+    session: sessionRef,
+    persistenceMode,
+    runtimeInstanceId: identifier,
+    processState: oneOf('stopped', 'starting', 'running', 'sleeping', 'stopping'),
+    executionState: oneOf('idle', 'running', 'waiting_interaction'),
+    presentationState: oneOf(
+      'queued',
+      'waiting_response',
+      'running',
+      'waiting_interaction',
+      'stopping',
+      'completed',
+      'cancelled',
+      'failed',
+      'interrupted',
+      'queue_paused',
+    ),
+    currentTurn: optional(unifiedTurn),
+    contextUsage: optional(contextUsage),
+    queueState,
+    queuePausedReason: optional(queuePausedReason),
+    queue: listOf(queueItem),
+    interactions: listOf(interactionRequest),
+    backgroundTasks: optional(listOf(backgroundTask)),
+    activitySummary: optional(sessionActivitySummary),
+    subagentTurns: optional(listOf(subagentTurn)),
+    permissionMode,
+    appliedRouteEvidence: optional(routeEvidence),
+    configurationState: optional(oneOf('restart_required', 'restarting', 'restart_failed', 'mcp_reload_failed')),
+    sendability,
+  }),
+);
+export interface RuntimeSnapshot extends Infer<typeof runtimeSnapshot> {}
+export type ProcessState = RuntimeSnapshot['processState'];
+export type ExecutionState = RuntimeSnapshot['executionState'];
+export type PresentationState = RuntimeSnapshot['presentationState'];
+export type ConfigurationState = NonNullable<RuntimeSnapshot['configurationState']>;
+
+// ---- The whole workbench ----
+
+export const draftSession = record({
+  draftId: identifier,
+  persistenceMode,
+  composerContextId: optional(identifier),
+  vendorType,
+  supplierId: identifier,
+  modelId: identifier,
+  catalogRevision: integer,
+  requestedReasoningEffort: optional(identifier),
+  permissionMode,
+  workingDirectory: text,
+  projectRoot: optional(identifier),
+  text,
+  resources: listOf(resourceDescriptor),
+});
+export interface DraftSession extends Infer<typeof draftSession> {}
+
+const vendorCapabilities = record({
+  availability: oneOf('available', 'unavailable', 'incompatible'),
+  version: optional(identifier),
+  probedAt: identifier,
+  probeError: optional(unifiedError),
+  textInput: boolean,
+  imageInput: boolean,
+  regularFileInput: boolean,
+  rename: boolean,
+  archive: boolean,
+  unarchive: boolean,
+  permanentDelete: boolean,
+  temporarySession: boolean,
+});
+export interface VendorCapabilities extends Infer<typeof vendorCapabilities> {}
+
+const capabilitiesByVendor = record({ claude_code: vendorCapabilities, codex: vendorCapabilities });
+export interface CapabilitiesByVendor extends Infer<typeof capabilitiesByVendor> {}
+
+/** Only Claude Code sessions are ever unread. */
+const unreadMembers = {
+  sessions: refined(listOf(sessionRef), (sessions) => {
+    if (sessions.some((session) => session.vendorType !== 'claude_code')) refuse('expected Claude sessions');
+  }),
+  revision: integer,
+};
+export const unreadState = record(unreadMembers);
+export interface UnreadState extends Infer<typeof unreadState> {}
+
+export const unreadChangedEvent = record({
+  type: exactly('unread.changed', 'expected unread.changed'),
+  ...unreadMembers,
+});
+export interface UnreadChangedEvent extends Infer<typeof unreadChangedEvent> {}
+
+export const schemaVersion = exactly(1, 'unsupported schema version');
+
+export const workspaceSnapshot = checkedFirst(
+  { schemaVersion, capabilities: capabilitiesByVendor.keys },
+  record({
+    schemaVersion,
+    revision: integer,
+    activeSession: optional(sessionRef),
+    drafts: listOf(draftSession),
+    runtimes: listOf(runtimeSnapshot),
+    capabilities: capabilitiesByVendor,
+    unread: unreadState,
+  }),
+);
+export interface WorkspaceSnapshot extends Infer<typeof workspaceSnapshot> {}
