@@ -1,5 +1,5 @@
 /** Values and record rules that the records of models, connectors and plugins share. */
-import { objectValue, record, refuse } from './codec.ts';
+import { defineCodec, listOf, objectValue, record, refuse } from './codec.ts';
 import type { Members, RecordOf, Validator } from './codec.ts';
 import { filledRecord } from './record-rules.ts';
 
@@ -43,19 +43,21 @@ export const wholeNumber =
     return value as number;
   };
 
+export const anyNumberOf = <T>(element: Validator<T>): Validator<T[]> => listOf(element, Infinity);
+
 // ---- Records checked in steps ----
 
-/** Calls `refuse` when the members do not go together. Those of earlier steps come checked, the others as given. */
-type Rule = (members: Record<string, unknown>) => void;
+/** Some members of a record, or a rule between them: it gets the members of earlier steps checked, the others as given. */
+type Step = Members | ((members: Record<string, unknown>) => unknown);
 
 type Joined<Steps> = Steps extends readonly [infer First, ...infer Rest]
-  ? (First extends Rule ? unknown : First extends Members ? RecordOf<First> : never) & Joined<Rest>
+  ? (First extends () => infer Copy ? (Copy extends object ? Copy : unknown) : RecordOf<First & Members>) & Joined<Rest>
   : unknown;
 
-/** A strict record whose members are checked group after group, with rules between the groups. */
-export function stepwise<const Steps extends readonly (Members | Rule)[]>(...steps: Steps): Validator<Joined<Steps>> {
-  const { keys } = record(Object.assign({}, ...steps.filter((step) => typeof step !== 'function')));
+/** A strict record whose members are checked group after group. */
+export function stepwise<const Steps extends readonly Step[]>(...steps: Steps): Validator<Joined<Steps>> {
   const checks = steps.map((step) => (typeof step === 'function' ? step : membersOf(step)));
+  const { keys } = record(Object.assign({}, ...checks.map((check) => ('members' in check ? check.members : {}))));
   return (value) => {
     keys(value);
     const copy = {};
@@ -64,12 +66,25 @@ export function stepwise<const Steps extends readonly (Members | Rule)[]>(...ste
   };
 }
 
+type MembersValidator<M extends Members> = Validator<RecordOf<M>> & { readonly members: M };
+
 /** These members of a value whose keys are tested elsewhere; a missing one reaches its validator as no value. */
-export function membersOf<M extends Members>(members: M): Validator<RecordOf<M>> {
+export function membersOf<M extends Members>(members: M): MembersValidator<M> {
   const validate = filledRecord(members);
-  return (value) => {
+  const read = (value: unknown) => {
     const source = objectValue(value);
-    const read = Object.keys(members).filter((key) => typeof members[key] === 'function' || Object.hasOwn(source, key));
-    return validate(Object.fromEntries(read.map((key) => [key, source[key]])));
+    const keys = Object.keys(members).filter((key) => typeof members[key] === 'function' || Object.hasOwn(source, key));
+    return validate(Object.fromEntries(keys.map((key) => [key, source[key]])));
   };
+  return Object.assign(read, { members });
+}
+
+/** Members that fail as one: at the record itself, with one reason. */
+export function together<M extends Members>(reason: string, members: M): MembersValidator<M> {
+  const codec = defineCodec(membersOf(members));
+  const read = (value: unknown) => {
+    const checked = codec.safeParse(value);
+    return checked.success ? checked.data : refuse(reason);
+  };
+  return Object.assign(read, { members });
 }

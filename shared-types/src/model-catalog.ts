@@ -3,7 +3,6 @@ import {
   booleanValue,
   defineCodec,
   exactly,
-  listOf,
   objectValue,
   optional,
   record,
@@ -12,7 +11,16 @@ import {
   variant,
 } from './codec.ts';
 import type { Infer, Validator } from './codec.ts';
-import { headerText, listed, membersOf, stepwise, trimmedText, webAddress, wholeNumber } from './extension-values.ts';
+import {
+  anyNumberOf,
+  headerText,
+  listed,
+  membersOf,
+  stepwise,
+  trimmedText,
+  webAddress,
+  wholeNumber,
+} from './extension-values.ts';
 import { choice, filled, filledRecord, knownMembers } from './record-rules.ts';
 
 // ---- Single values ----
@@ -62,7 +70,6 @@ const calendarDate: Validator<string> = (value) => {
 
 const positiveLimit = wholeNumber(1, 'expected positive safe integer');
 const counter = wholeNumber(0, 'expected non-negative safe integer');
-const anyNumberOf = <T>(element: Validator<T>) => listOf(element, Infinity);
 
 const modelId = trimmedText(255);
 const displayName = trimmedText(100);
