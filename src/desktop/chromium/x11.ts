@@ -1,0 +1,106 @@
+import x11, { type Client, type Display, type Property, type Reply } from 'x11';
+import { boundedWait } from '#app-shared/base/clock.ts';
+
+/** What no browser command does: taking the title bar away, hiding a window, a least size. Sizes are in screen pixels. */
+export interface XDisplay {
+  windowsOf(processId: number): Promise<number[]>;
+  removeTitleBar(window: number): Promise<void>;
+  setMinimumSize(window: number, width: number, height: number): Promise<void>;
+  hide(window: number): Promise<void>;
+  show(window: number): Promise<void>;
+  activate(window: number): Promise<void>;
+  close(): void;
+}
+
+const SUBSTRUCTURE_EVENTS = 0x180000;
+const UNMAP_NOTIFY = 18;
+const CLIENT_MESSAGE = 33;
+const MINIMUM_SIZE_FLAG = 16;
+
+/** Nothing when the display has no window manager: without one there is neither a title bar nor a hidden window. */
+export async function connectToDisplay(name: string): Promise<XDisplay | undefined> {
+  const { client, screen } = await answerOf<Display>((reply) => x11.createClient({ display: name }, reply));
+  const root = screen[0]!.root;
+  // A window may go at any moment; the next question shows it.
+  client.on('error', () => {});
+
+  const atoms = new Map<string, Promise<number>>();
+  const atom = (text: string): Promise<number> => {
+    let id = atoms.get(text);
+    if (!id) atoms.set(text, (id = answerOf((reply) => client.InternAtom(false, text, reply))));
+    return id;
+  };
+  const read = async (window: number, property: string): Promise<Buffer> => {
+    const id = await atom(property);
+    return (await answerOf<Property>((reply) => client.GetProperty(0, window, id, 0, 0, 1_000_000, reply))).data;
+  };
+  const write = async (window: number, property: string, type: string, data: Buffer): Promise<void> => {
+    client.ChangeProperty(0, window, await atom(property), await atom(type), 32, data);
+    await settled(client);
+  };
+  const tellWindowManager = async (event: Buffer): Promise<void> => {
+    client.SendEvent(root, 0, SUBSTRUCTURE_EVENTS, event);
+    await settled(client);
+  };
+
+  if ((await read(root, '_NET_SUPPORTING_WM_CHECK')).length === 0) {
+    client.terminate();
+    return undefined;
+  }
+
+  return {
+    async windowsOf(processId) {
+      const all = numbersOf(await read(root, '_NET_CLIENT_LIST'));
+      const owners = await Promise.all(all.map((window) => read(window, '_NET_WM_PID').catch(() => Buffer.alloc(0))));
+      return all.filter((_, index) => numbersOf(owners[index]!)[0] === processId);
+    },
+    removeTitleBar: (window) => write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', bytesOf(2, 0, 0, 0, 0)),
+    async setMinimumSize(window, width, height) {
+      const old = await read(window, 'WM_NORMAL_HINTS');
+      const hints = old.length >= 72 ? Buffer.from(old) : Buffer.alloc(72);
+      hints.writeUInt32LE(hints.readUInt32LE(0) | MINIMUM_SIZE_FLAG, 0);
+      hints.writeUInt32LE(width, 20);
+      hints.writeUInt32LE(height, 24);
+      await write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints);
+    },
+    async hide(window) {
+      client.UnmapWindow(window);
+      const event = Buffer.alloc(32);
+      event[0] = UNMAP_NOTIFY;
+      event.writeUInt32LE(root, 4);
+      event.writeUInt32LE(window, 8);
+      await tellWindowManager(event);
+    },
+    async show(window) {
+      client.MapWindow(window);
+      await settled(client);
+    },
+    async activate(window) {
+      const event = Buffer.alloc(32);
+      event[0] = CLIENT_MESSAGE;
+      event[1] = 32;
+      event.writeUInt32LE(window, 4);
+      event.writeUInt32LE(await atom('_NET_ACTIVE_WINDOW'), 8);
+      event.writeUInt32LE(2, 12);
+      await tellWindowManager(event);
+    },
+    close: () => client.terminate(),
+  };
+}
+
+/** A display that went away answers nothing. */
+const answerOf = <Result>(ask: (reply: Reply<Result>) => void): Promise<Result> =>
+  boundedWait(
+    new Promise((resolve, reject) => ask((error, result) => (error ? reject(error) : resolve(result)))),
+    5000,
+  );
+
+/** Any question shows that the display has read everything before it. */
+const settled = async (client: Client): Promise<void> => {
+  await answerOf((reply) => client.GetInputFocus(reply));
+};
+
+const numbersOf = (data: Buffer): number[] =>
+  Array.from({ length: Math.floor(data.length / 4) }, (_, index) => data.readUInt32LE(index * 4));
+
+const bytesOf = (...numbers: number[]): Buffer => Buffer.from(Uint32Array.from(numbers).buffer);
