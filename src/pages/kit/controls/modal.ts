@@ -1,0 +1,79 @@
+import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
+
+export interface Modal {
+  readonly open: Ref<boolean>;
+  readonly dialog: Readonly<Ref<HTMLElement | null>>;
+  /** The element that takes the focus on opening; the dialog itself when there is none. */
+  readonly firstFocus?: (dialog: HTMLElement) => HTMLElement | null | undefined;
+  readonly escape: () => void;
+}
+
+const openModals: Modal[] = [];
+
+/** Whether no other dialog lies over this one, be it of this kit or not. */
+export function isTopmostModal(modal: Modal): boolean {
+  const dialog = modal.dialog.value;
+  const holder = document.activeElement?.closest('[role="dialog"][aria-modal="true"]');
+  return openModals.at(-1) === modal && (!holder || holder === dialog);
+}
+
+/** Keeps the keyboard inside an open dialog and gives the focus back to where it came from. */
+export function useModal(modal: Modal): void {
+  let opener: Element | null = null;
+
+  watch(
+    modal.open,
+    (isOpen) => {
+      if (isOpen) void enter();
+      else leave();
+    },
+    { immediate: true },
+  );
+  onBeforeUnmount(leave);
+
+  async function enter(): Promise<void> {
+    opener = document.activeElement;
+    openModals.push(modal);
+    document.addEventListener('keydown', handleKey);
+    await nextTick();
+    const dialog = modal.dialog.value;
+    if (dialog && modal.open.value) (modal.firstFocus?.(dialog) ?? dialog).focus({ preventScroll: true });
+  }
+
+  function leave(): void {
+    const index = openModals.indexOf(modal);
+    if (index < 0) return;
+    openModals.splice(index, 1);
+    document.removeEventListener('keydown', handleKey);
+    const focused = document.activeElement;
+    const keepsFocus = focused !== document.body && !modal.dialog.value?.contains(focused);
+    if (!keepsFocus && opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
+    opener = null;
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    const dialog = modal.dialog.value;
+    if (!dialog || event.defaultPrevented || !isTopmostModal(modal)) return;
+    if (event.key === 'Escape' && !event.isComposing) {
+      event.preventDefault();
+      modal.escape();
+    } else if (event.key === 'Tab') {
+      keepTabInside(dialog, event);
+    }
+  }
+}
+
+const focusable =
+  'button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), a[href], [tabindex="0"]';
+
+function keepTabInside(dialog: HTMLElement, event: KeyboardEvent): void {
+  const elements = [...dialog.querySelectorAll<HTMLElement>(focusable)].filter(
+    (element) => element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }),
+  );
+  const [first, last] = event.shiftKey ? [elements.at(-1), elements[0]] : [elements[0], elements.at(-1)];
+  const focused = document.activeElement;
+  const inside = focused !== dialog && dialog.contains(focused);
+  if (inside && focused !== last) return;
+  event.preventDefault();
+  (first ?? dialog).focus();
+}

@@ -1,0 +1,52 @@
+/**
+ * What floats above the page, from the lowest to the uppermost: a submenu lies above its menu. A press outside closes
+ * everything above the place that was pressed, Escape the uppermost one only.
+ */
+export interface OpenPopup {
+  readonly element: HTMLElement;
+  readonly anchor: Element | undefined;
+  close(): void;
+}
+
+const openPopups: OpenPopup[] = [];
+
+export function addPopup(popup: OpenPopup): () => void {
+  if (openPopups.length === 0) {
+    document.addEventListener('pointerdown', closeByPress, true);
+    document.addEventListener('keydown', closeByEscape, true);
+  }
+  openPopups.push(popup);
+  return () => {
+    const index = openPopups.indexOf(popup);
+    if (index < 0) return;
+    closeFrom(index + 1);
+    openPopups.splice(index, 1);
+    if (openPopups.length > 0) return;
+    document.removeEventListener('pointerdown', closeByPress, true);
+    document.removeEventListener('keydown', closeByEscape, true);
+  };
+}
+
+/** Closes what lies above the popup that holds `target`, except what `target` itself has opened. */
+export function closePopupsAbove(target: Node): void {
+  const holder = openPopups.findLastIndex(({ element }) => element.contains(target));
+  const opened = openPopups.findIndex(({ anchor }, index) => index > holder && anchor?.contains(target));
+  closeFrom((opened < 0 ? holder : opened) + 1);
+}
+
+export const closeAllPopups = (): void => closeFrom(0);
+
+function closeFrom(index: number): void {
+  for (const popup of openPopups.slice(index).toReversed()) popup.close();
+}
+
+function closeByPress(event: Event): void {
+  if (event.target instanceof Node) closePopupsAbove(event.target);
+}
+
+function closeByEscape(event: KeyboardEvent): void {
+  if (event.key !== 'Escape' || event.isComposing) return;
+  event.preventDefault();
+  event.stopPropagation();
+  openPopups.at(-1)?.close();
+}

@@ -1,0 +1,57 @@
+import { popupPosition } from './popup-position.ts';
+
+const showDelay = 400;
+
+/**
+ * One tooltip for the whole page: it shows the `data-tip` of the element under the pointer or the keyboard focus. A
+ * press on the element hides it until the pointer comes back, so that it never covers what the press has opened.
+ */
+export function installTooltips(document: Document): void {
+  const tip = document.createElement('div');
+  tip.id = 'ui-tooltip';
+  tip.className = 'ui-popup ui-tip';
+  tip.role = 'tooltip';
+  let owner: HTMLElement | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const ownerOf = (target: EventTarget | null) =>
+    (target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null) ?? undefined;
+
+  function show(): void {
+    const text = owner?.isConnected ? owner.dataset.tip : undefined;
+    if (!owner || !text) return;
+    tip.textContent = text;
+    document.body.append(tip);
+    if (owner.getAttribute('aria-label') !== text) owner.setAttribute('aria-describedby', tip.id);
+    const { left, width, top, height } = owner.getBoundingClientRect();
+    const size = { width: tip.offsetWidth, height: tip.offsetHeight };
+    const centred = new DOMRectReadOnly(left + (width - size.width) / 2, top, size.width, height);
+    const room = { width: window.innerWidth, height: window.innerHeight };
+    const place = popupPosition(centred, size, 'bottom-start', room);
+    tip.style.left = `${place.left}px`;
+    tip.style.top = `${place.top}px`;
+  }
+
+  function hide(): void {
+    clearTimeout(timer);
+    tip.remove();
+    if (owner?.getAttribute('aria-describedby') === tip.id) owner.removeAttribute('aria-describedby');
+  }
+
+  function moveTo(next: HTMLElement | undefined, delay: number): void {
+    if (next === owner) return;
+    hide();
+    owner = next;
+    if (owner) timer = setTimeout(show, delay);
+  }
+
+  document.addEventListener('pointerover', (event) => moveTo(ownerOf(event.target), showDelay));
+  document.addEventListener('focusin', ({ target }) => {
+    if (target instanceof Element && target.matches(':focus-visible')) moveTo(ownerOf(target), 0);
+  });
+  document.addEventListener('focusout', () => moveTo(undefined, 0));
+  for (const event of ['pointerdown', 'keydown', 'scroll', 'wheel']) {
+    document.addEventListener(event, hide, { capture: true, passive: true });
+  }
+  document.documentElement.addEventListener('pointerleave', () => moveTo(undefined, 0));
+}
