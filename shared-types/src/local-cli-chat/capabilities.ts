@@ -44,7 +44,7 @@ const mcpEntry = record({
 });
 export interface SessionMcpEntry extends Infer<typeof mcpEntry> {}
 
-const pluginScope = oneOf('user', 'project', 'local', 'managed');
+export const pluginScope = oneOf('user', 'project', 'local', 'managed');
 export type PluginScope = Infer<typeof pluginScope>;
 
 const pluginEntry = record({

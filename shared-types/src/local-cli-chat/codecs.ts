@@ -6,6 +6,8 @@ export * from './events.ts';
 export * from './listings.ts';
 export * from './local-resources.ts';
 export * from './messages.ts';
+export * from './requests.ts';
+export * from './results.ts';
 export * from './session.ts';
 export * from './snapshots.ts';
 export * from './turns.ts';

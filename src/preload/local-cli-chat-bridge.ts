@@ -1,0 +1,109 @@
+/** The local chat in the pages: one method for each operation of the catalogue, behind the page's sign-in. */
+import { channelOf } from '#shared-types/catalogue.ts';
+import type { MethodsOf } from '#shared-types/catalogue.ts';
+import type { Codec } from '#shared-types/codec.ts';
+import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
+import { authenticationRequiredResult, invalidBridgeResponse, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
+import { localCliChatChannels as channels } from '#shared-types/local-cli-chat/operations.ts';
+import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import type { HostChannel } from './channel.ts';
+
+/** What the host bound this page to. Each sign-in is an object of its own: late answers to an earlier one end nothing. */
+interface SignIn {
+  readonly authEpoch: string;
+  authSequence: number;
+}
+
+export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge {
+  let signIn: SignIn | undefined;
+  let latestInitialization = 0;
+
+  const ask = async <Result>(name: string, result: Codec<Result>, ...input: unknown[]) => {
+    try {
+      const answer = result.safeParse(await host.invoke(channelOf('localCliChat', name), ...input));
+      return answer.success ? answer.data : invalidBridgeResponse();
+    } catch {
+      return invalidBridgeResponse();
+    }
+  };
+
+  const gated = Object.fromEntries(
+    Object.entries(channels).flatMap(([name, entry]) => {
+      if (entry.kind === 'stream') return [];
+      const method = async (input?: unknown): Promise<unknown> => {
+        if (!signIn) return authenticationRequiredResult();
+        const takesInput = entry.input !== undefined && input !== undefined;
+        return ask<unknown>(name, entry.result, ...(takesInput ? [input] : []));
+      };
+      return [[name, method]];
+    }),
+  ) as MethodsOf<LocalCliChatChannels>;
+
+  const subscription =
+    <Payload>(name: string, payload: Codec<Payload>) =>
+    (listener: (payload: Payload) => void): (() => void) => {
+      const subscribed = signIn;
+      if (!subscribed) return () => undefined;
+      return host.on(channelOf('localCliChat', name), (pushed) => {
+        if (signIn !== subscribed) return;
+        const checked = payload.safeParse(pushed);
+        if (checked.success) listener(checked.data);
+      });
+    };
+
+  const bridgeInputFile = async (file: File): Promise<BridgeInputFile> => {
+    const bridgeFileId = crypto.randomUUID();
+    const path = await host.pathOf(file);
+    if (path !== '') return { bridgeFileId, source: 'path', path };
+    const { name, type: mimeType, size: sizeBytes } = file;
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    return { bridgeFileId, source: 'bytes', name, mimeType, sizeBytes, bytes };
+  };
+
+  return {
+    ...gated,
+
+    async initializeAuthenticationState(state) {
+      const initialization = ++latestInitialization;
+      const { result } = channels.initializeAuthenticationState;
+      const answer = await ask('initializeAuthenticationState', result, state);
+      if (initialization === latestInitialization) {
+        signIn = answer.ok ? { authEpoch: answer.data.authEpoch, authSequence: 0 } : undefined;
+      }
+      return answer.ok ? succeeded(undefined) : answer;
+    },
+
+    async syncAuthenticationState(state) {
+      const synced = signIn;
+      if (!synced) return authenticationRequiredResult();
+      synced.authSequence += 1;
+      const { result } = channels.syncAuthenticationState;
+      const answer = await ask('syncAuthenticationState', result, { ...synced, state });
+      const refused = !answer.ok && answer.error.code === 'authentication_required';
+      if ((state.state === 'unauthenticated' || refused) && signIn === synced) signIn = undefined;
+      return answer;
+    },
+
+    async registerInputFiles({ operationId, draftId, files }) {
+      const records = await Promise.all(files.map(bridgeInputFile));
+      return gated.registerInputFiles({ operationId, ...(draftId && { draftId }), files: records });
+    },
+
+    inspectFolderImport: (request = {}) => gated.inspectFolderImport(request),
+
+    async inspectArchiveImport({ replacement, archiveFile } = {}) {
+      const archivePath = archiveFile && (await host.pathOf(archiveFile));
+      return gated.inspectArchiveImport({
+        ...(replacement && { replacement }),
+        ...(archivePath !== undefined && { archivePath }),
+      });
+    },
+
+    recordRendererDiagnostic: async () => succeeded(undefined),
+
+    subscribeEvents: subscription('event', channels.event.payload),
+    subscribeUnreadChanges: subscription('unreadChanged', channels.unreadChanged.payload),
+    subscribeNavigationTargets: subscription('navigationTarget', channels.navigationTarget.payload),
+  };
+}
