@@ -1,0 +1,119 @@
+/** The codes that the host reads out of a failed turn. */
+export type FailureCode =
+  | 'bridge_route_invalid'
+  | 'bridge_upstream_unavailable'
+  | 'bridge_conversion_failed'
+  | 'bridge_response_too_large'
+  | 'upstream_authentication_failed'
+  | 'rate_limit_exceeded'
+  | 'upstream_model_unavailable'
+  | 'upstream_invalid_request'
+  | 'upstream_service_unavailable';
+
+interface FailureOptions {
+  status?: number;
+  headers?: Record<string, string>;
+  /** Sent as it stands, for failures that Claude Code itself reacts to by their wording or status. */
+  unmarked?: boolean;
+}
+
+const DEFAULT_STATUS: Partial<Record<FailureCode, number>> = {
+  bridge_upstream_unavailable: 502,
+  bridge_response_too_large: 502,
+  upstream_service_unavailable: 502,
+};
+const ERROR_TYPES: Record<number, string> = {
+  400: 'invalid_request_error',
+  401: 'authentication_error',
+  402: 'billing_error',
+  403: 'permission_error',
+  404: 'not_found_error',
+  413: 'request_too_large',
+  429: 'rate_limit_error',
+  503: 'overloaded_error',
+  529: 'overloaded_error',
+};
+
+export class BridgeFailure extends Error {
+  override readonly name = 'BridgeFailure';
+  readonly code: FailureCode;
+  readonly status: number;
+  readonly headers: Record<string, string>;
+  readonly #unmarked: boolean;
+
+  constructor(code: FailureCode, message: string, { status, headers = {}, unmarked = false }: FailureOptions = {}) {
+    super(message);
+    this.code = code;
+    this.status = status ?? DEFAULT_STATUS[code] ?? 400;
+    this.headers = headers;
+    this.#unmarked = unmarked;
+  }
+
+  /** The answer of the Messages protocol, with the mark that tells the host what failed. */
+  get body() {
+    // Claude Code adds advice of its own behind the message; the line break keeps it out of the mark.
+    const marked = `varlune_bridge:${this.code}: ${JSON.stringify({ upstream_message: this.message })}\n`;
+    const type = ERROR_TYPES[this.status] ?? (this.status < 500 ? 'invalid_request_error' : 'api_error');
+    return { type: 'error', error: { type, message: this.#unmarked ? this.message : marked } };
+  }
+}
+
+/** What a provider said when it refused a request, in one of the many forms that providers use. */
+export interface Refusal {
+  message: string;
+  code?: string;
+  /** The member of the request that it objects to. */
+  parameter?: string;
+}
+
+export function readRefusal(text: string): Refusal {
+  const value = parseJson(text);
+  const error = recordOf(recordOf(value)?.['error'] ?? (Array.isArray(value) ? recordOf(value[0])?.['error'] : value));
+  const { message, detail, code, type, param } = error ?? {};
+  const said = message ?? detail ?? recordOf(value)?.['error'];
+  return {
+    message: typeof said === 'string' ? said : said ? JSON.stringify(said) : plainText(text),
+    code: [code, type].find((name) => typeof name === 'string'),
+    parameter: typeof param === 'string' ? param : undefined,
+  };
+}
+
+const CONTEXT_LIMIT =
+  /context.?(length|window|limit)|maximum context|too many tokens|prompt is too long|input token count/i;
+
+export function upstreamFailure(status: number, refusal: Refusal, headers: Record<string, string> = {}): BridgeFailure {
+  const { message, code = '' } = refusal;
+  if ((status === 400 || status === 413) && CONTEXT_LIMIT.test(`${code} ${message}`)) {
+    // Claude Code compacts the conversation and goes on when it reads the first words.
+    const text = `prompt is too long: context length exceeded. ${message}`;
+    return new BridgeFailure('upstream_invalid_request', text, { status: 400, unmarked: true });
+  }
+  if (status === 402) return new BridgeFailure('upstream_invalid_request', message, { status, unmarked: true });
+  if (code === 'insufficient_quota') headers = { 'x-should-retry': 'false' };
+  return new BridgeFailure(codeOfStatus(status), message, { status, headers });
+}
+
+function codeOfStatus(status: number): FailureCode {
+  if (status === 401 || status === 403) return 'upstream_authentication_failed';
+  if (status === 404) return 'upstream_model_unavailable';
+  if (status === 429) return 'rate_limit_exceeded';
+  return status < 500 ? 'upstream_invalid_request' : 'upstream_service_unavailable';
+}
+
+export const recordOf = (value: unknown): Record<string, unknown> | undefined =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Proxies in between answer with whole pages. */
+const plainText = (text: string): string =>
+  text
+    .replace(/<(style|script)[\s\S]*?<\/\1>|<[^>]*>/gi, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
