@@ -1,0 +1,65 @@
+import { execFile, spawn } from 'node:child_process';
+
+export type Environment = Readonly<Record<string, string | undefined>>;
+
+export interface ProgramEnd {
+  readonly exitCode: number;
+  readonly output: string;
+  readonly errorOutput: string;
+}
+
+export interface ProgramOptions {
+  readonly environment: Environment;
+  /** Without a limit the program may wait for the user. */
+  readonly timeoutMs?: number;
+  readonly input?: string;
+}
+
+/** Runs a program without a shell to its end. Fails only when it does not start or does not end in time. */
+export function runProgram(
+  program: string,
+  args: readonly string[],
+  { environment, timeoutMs = 0, input = '' }: ProgramOptions,
+): Promise<ProgramEnd> {
+  return new Promise((resolve, reject) => {
+    const options = { env: environment, timeout: timeoutMs, killSignal: 'SIGKILL', windowsHide: true } as const;
+    const child = execFile(program, args, options, (error, output, errorOutput) => {
+      if (!error) resolve({ exitCode: 0, output, errorOutput });
+      else if (typeof error.code === 'number') resolve({ exitCode: error.code, output, errorOutput });
+      else reject(error);
+    });
+    child.stdin?.on('error', () => {});
+    child.stdin?.end(input);
+  });
+}
+
+/** Like `runProgram`, for programs whose failure has no meaning of its own: answers the output. */
+export async function outputOf(program: string, args: readonly string[], options: ProgramOptions): Promise<string> {
+  const { exitCode, output, errorOutput } = await runProgram(program, args, options);
+  if (exitCode !== 0) throw new Error(errorOutput.trim() || `${program} ended with code ${exitCode}`);
+  return output;
+}
+
+/**
+ * Starts a program that outlives this one. Answers its exit code, or nothing when it still runs after `graceMs`:
+ * openers end at once when they fail, and some stay as long as the program that they opened.
+ */
+export function launchProgram(
+  program: string,
+  args: readonly string[],
+  { environment, graceMs = 5000 }: { environment: Environment; graceMs?: number },
+): Promise<number | undefined> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { env: environment, detached: true, stdio: 'ignore', windowsHide: true });
+    const grace = setTimeout(() => resolve(undefined), graceMs);
+    child.unref();
+    child.once('error', (error) => {
+      clearTimeout(grace);
+      reject(error);
+    });
+    child.once('exit', (exitCode) => {
+      clearTimeout(grace);
+      resolve(exitCode ?? 1);
+    });
+  });
+}

@@ -1,0 +1,84 @@
+import { createHash } from 'node:crypto';
+import { mkdir, rm } from 'node:fs/promises';
+import { connect, createServer, type Server } from 'node:net';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { Emitter } from '#app-shared/base/disposables.ts';
+import type { SingleInstance } from './ports.ts';
+
+const SQLITE_BUSY = 5;
+
+/**
+ * The running program holds a lock and listens on a local socket, where later starts report. The lock is that of an
+ * empty database: the operating system frees it however the program ends, which no file of our own would be.
+ */
+export class LockedSingleInstance implements SingleInstance {
+  readonly #folder: string;
+  readonly #address: string;
+  readonly #secondStarts = new Emitter<void>();
+  #lock: DatabaseSync | undefined;
+  #server: Server | undefined;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+    this.#address =
+      process.platform === 'win32'
+        ? `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`
+        : join(folder, 'instance.sock');
+  }
+
+  async acquire(): Promise<boolean> {
+    await mkdir(this.#folder, { recursive: true, mode: 0o700 });
+    if (!this.#takeLock()) {
+      await greet(this.#address);
+      return false;
+    }
+    await rm(this.#address, { force: true }).catch(() => {});
+    await this.#listen();
+    return true;
+  }
+
+  onSecondStart(listener: () => void): () => void {
+    return this.#secondStarts.on(listener);
+  }
+
+  close(): void {
+    this.#server?.close();
+    this.#lock?.close();
+    this.#server = this.#lock = undefined;
+  }
+
+  /** Only another program's lock is a refusal: a folder that allows no locks must not keep the program from starting. */
+  #takeLock(): boolean {
+    try {
+      this.#lock = new DatabaseSync(join(this.#folder, 'instance.lock'));
+      this.#lock.exec('BEGIN EXCLUSIVE');
+      return true;
+    } catch (error) {
+      return (error as { errcode?: number }).errcode !== SQLITE_BUSY;
+    }
+  }
+
+  /** Without the socket the program runs all the same; later starts then end without showing its window. */
+  #listen(): Promise<void> {
+    return new Promise((resolve) => {
+      this.#server = createServer((socket) => {
+        socket.on('error', () => {});
+        socket.end();
+        this.#secondStarts.emit();
+      });
+      this.#server.unref();
+      this.#server.on('error', () => resolve());
+      this.#server.listen(this.#address, resolve);
+    });
+  }
+}
+
+function greet(address: string): Promise<void> {
+  return new Promise((resolve) => {
+    const socket = connect(address, () => socket.end());
+    socket.on('error', () => {});
+    socket.on('close', () => resolve());
+    socket.resume();
+  });
+}
