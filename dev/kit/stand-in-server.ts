@@ -27,6 +27,8 @@ export interface StandInServer {
   /** The newest requests, oldest first. */
   requests: ReceivedRequest[];
   faults: Faults;
+  /** Offline, every connection is lost and none comes up. */
+  setOnline(online: boolean): void;
   /** Ends the server and every connection that hangs on it. */
   stop(): Promise<void>;
 }
@@ -72,7 +74,10 @@ export async function startStandIn({ port = 0, certificate, answer }: StandInOpt
     ? createSecureServer({ key: certificate.key, cert: certificate.certificate }, listener)
     : createServer(listener);
   const sockets = new Set<Socket>();
+  let isOnline = true;
+  const dropConnections = (): void => sockets.forEach((socket) => socket.destroy());
   server.on('connection', (socket: Socket) => {
+    if (!isOnline) return void socket.destroy();
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
   });
@@ -85,10 +90,14 @@ export async function startStandIn({ port = 0, certificate, answer }: StandInOpt
     origin: `${certificate ? 'https' : 'http'}://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
     faults,
+    setOnline(online) {
+      isOnline = online;
+      if (!online) dropConnections();
+    },
     stop: () =>
       new Promise((resolve) => {
         server.close(() => resolve());
-        for (const socket of sockets) socket.destroy();
+        dropConnections();
       }),
   };
 }

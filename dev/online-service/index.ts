@@ -1,0 +1,172 @@
+import { randomUUID } from 'node:crypto';
+import type { Faults } from '../kit/faults.ts';
+import { emptyReply, jsonReply, redirectReply, type Reply } from '../kit/reply.ts';
+import { routeMatcher } from '../kit/route-pattern.ts';
+import { type ReceivedRequest, startStandIn } from '../kit/stand-in-server.ts';
+import { accountRoutes } from './account-routes.ts';
+import { createTestCertificates } from './certificates.ts';
+import { emptyRoutes } from './empty-routes.ts';
+import { Hubs } from './hubs.ts';
+import { modelRoutes } from './model-routes.ts';
+import { type Account, createAccount } from './records/account.ts';
+import { type AccountCall, type Routes, type ServiceCall, ServiceError } from './routes.ts';
+import { type SignInCode, signInRoutes } from './sign-in.ts';
+import { subscriptionRoutes } from './subscription-routes.ts';
+import { type TokenOptions, type TokenReply, Tokens } from './tokens.ts';
+import { upgradeRoutes } from './upgrade-routes.ts';
+
+export interface OnlineServiceOptions extends TokenOptions {
+  port?: number;
+  /** HTTPS with a certificate of an authority made for this run; true when absent. */
+  secure?: boolean;
+  /** Where the service's own models answer. */
+  modelsUrl?: string;
+  /** The mailbox of everybody who signs in. */
+  onSignInCode?(sent: SignInCode): void;
+}
+
+export interface OnlineService {
+  origin: string;
+  /** The authority to trust, as PEM text; empty without HTTPS. */
+  certificateAuthority: string;
+  /** The records of an account, which is made when it is new. Change them and the service answers the change. */
+  accountOf(email: string): Account;
+  /** Tokens without the way through the code. */
+  signIn(email: string): TokenReply;
+  /** Refuses every refresh token of the account. */
+  endSessions(email: string): void;
+  /** Tells an event to the account's pages: `push('subscription', account.id, 'OnUsageSummaryChanged')`. */
+  push: Hubs['push'];
+  /** The version that is offered to everybody who runs another one. */
+  release: Release;
+  requests: ReceivedRequest[];
+  faults: Faults;
+  setOnline(online: boolean): void;
+  stop(): Promise<void>;
+}
+
+interface Release {
+  latestVersion?: string;
+  isMandatory?: boolean;
+  releaseNotes?: string;
+}
+
+const REST_BASE = '/api/app';
+const PAYMENT_PATH = '/payment/subscription-upgrade/action';
+
+/** The online service on this computer: any e-mail address can sign in and has a plan and credits. */
+export async function startOnlineService(options: OnlineServiceOptions = {}): Promise<OnlineService> {
+  const { port, secure = true, modelsUrl = 'http://127.0.0.1:1', onSignInCode = () => {} } = options;
+  const certificates = secure ? createTestCertificates('localhost') : undefined;
+  const tokens = new Tokens(options);
+  const hubs = new Hubs({ 'messaging Heartbeat': () => ({ ok: true }) });
+  const accounts = new Map<string, Account>();
+  const payments = new Map<string, () => string>();
+  const release: Release = {};
+
+  const accountOf = (email: string): Account => {
+    const account = accounts.get(email) ?? createAccount(email);
+    accounts.set(email, account);
+    return account;
+  };
+  const signedIn = ({ headers, query }: ReceivedRequest): Account | undefined => {
+    const token = headers.authorization?.replace('Bearer ', '') ?? query.get('access_token');
+    const email = token && tokens.verify(token);
+    return email ? accountOf(email) : undefined;
+  };
+
+  const openRoutes = routeTable<ServiceCall>({
+    ...signInRoutes(tokens, onSignInCode),
+    [`GET ${REST_BASE}/client-version/check`]: ({ query }) => updateFor(query.get('current_version') ?? '', release),
+    [`GET ${PAYMENT_PATH}/{token}`]: ({ parameters }) => redirectReply(payments.get(parameters.token ?? '')?.() ?? '/'),
+  });
+  const restRoutes = routeTable<AccountCall>({
+    ...accountRoutes(tokens),
+    ...modelRoutes,
+    ...subscriptionRoutes,
+    ...upgradeRoutes,
+    ...emptyRoutes,
+  });
+
+  const standIn = await startStandIn({
+    port,
+    certificate: certificates,
+    answer(request, response) {
+      const { method, path, query, headers, body } = request;
+      if (hubs.isFor(path)) return hubs.answer(request, response, signedIn(request)?.id);
+      const call = { query, headers, modelsUrl, hubs, paymentLink };
+      return inServiceFrame(() => {
+        const open = openRoutes(method, path);
+        if (open) return open.route({ ...call, parameters: open.parameters }, body as never);
+        const account = signedIn(request);
+        if (!account) return emptyReply(401);
+        const found = path.startsWith(REST_BASE) && restRoutes(method, path.slice(REST_BASE.length));
+        if (!found) throw new ServiceError(404, 'App:NotFound', `${method} ${path} is not known.`);
+        return found.route({ ...call, parameters: found.parameters, account }, body as never);
+      });
+    },
+  });
+  hubs.acceptWebSockets(standIn.server);
+
+  function paymentLink(onPaid: () => string): string {
+    const token = randomUUID();
+    payments.set(token, onPaid);
+    return `${standIn.origin}${PAYMENT_PATH}/${token}`;
+  }
+
+  return {
+    ...standIn,
+    certificateAuthority: certificates?.authority ?? '',
+    accountOf,
+    signIn: (email) => tokens.signIn(email),
+    endSessions: (email) => tokens.revoke(email),
+    push: (...event) => hubs.push(...event),
+    release,
+    stop() {
+      hubs.stop();
+      return standIn.stop();
+    },
+  };
+}
+
+function routeTable<Call>(routes: Routes<Call>) {
+  const table = Object.entries(routes).map(([pattern, route]) => ({ fits: routeMatcher(pattern), route }));
+  return (method: string, path: string) => {
+    for (const { fits, route } of table) {
+      const parameters = fits(method, path);
+      if (parameters) return { route, parameters };
+    }
+    return undefined;
+  };
+}
+
+function inServiceFrame(answer: () => unknown): Reply {
+  try {
+    const value = answer();
+    if (value === undefined) return emptyReply();
+    return isReply(value) ? value : jsonReply(200, value);
+  } catch (error) {
+    if (!(error instanceof ServiceError)) throw error;
+    const { status, code, message, data } = error;
+    return jsonReply(status, { error: { code, message, data } });
+  }
+}
+
+const isReply = (value: unknown): value is Reply =>
+  typeof value === 'object' && value !== null && 'status' in value && 'headers' in value && 'body' in value;
+
+const updateFor = (currentVersion: string, { latestVersion = currentVersion, ...release }: Release) => ({
+  hasUpdate: latestVersion !== currentVersion,
+  isMandatory: false,
+  mandatoryMessage: null,
+  latestVersion,
+  currentVersion,
+  releaseNotes: '',
+  downloadUrl: '',
+  fileName: '',
+  fileSize: 0,
+  fileHashSha256: null,
+  fileHashSha512: null,
+  publishedAt: new Date().toISOString(),
+  ...release,
+});

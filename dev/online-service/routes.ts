@@ -1,0 +1,38 @@
+import type { ReceivedRequest } from '../kit/stand-in-server.ts';
+import type { Hubs } from './hubs.ts';
+import type { Account } from './records/account.ts';
+
+/** What a route can use. */
+export interface ServiceCall {
+  parameters: Record<string, string>;
+  query: URLSearchParams;
+  headers: ReceivedRequest['headers'];
+  modelsUrl: string;
+  hubs: Hubs;
+  /** A page of the payment gateway. Its visitor pays at once and goes on to the address that `onPaid` answers. */
+  paymentLink(onPaid: () => string): string;
+}
+
+export interface AccountCall extends ServiceCall {
+  account: Account;
+}
+
+/**
+ * "METHOD /path/{parameter}" to what it answers: a value is sent as JSON, nothing as 204, a `Reply` as it is.
+ * Each route states the body that it expects.
+ */
+export type Routes<Call> = Record<string, (call: Call, body: never) => unknown>;
+
+/** A refusal in the service's own form. */
+export class ServiceError extends Error {
+  readonly status: number;
+  readonly code: string;
+  readonly data?: object;
+
+  constructor(status: number, code: string, message = code, data?: object) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.data = data;
+  }
+}
