@@ -31,6 +31,8 @@ export interface ShellOptions {
   /** A scheme beside `origin` for pictures, without its colon. */
   readonly resourceScheme?: string;
   readonly privateHost?: PrivateHost;
+  /** The context menu of text fields and selected text; without it there is none. */
+  readonly editMenu?: EditMenuTexts;
   /** Without a display: windows exist, nobody sees them. */
   readonly headless?: boolean;
   /** For tests only, as any local process could then drive the pages. 0 takes a free port. */
@@ -45,6 +47,10 @@ export interface PrivateHost {
   /** Asked for the certificate (as PEM text) of that host when the public authorities do not vouch for it. */
   trusts(certificate: string, host: string): boolean;
 }
+
+export type EditMenuTexts = Readonly<
+  Record<'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll', string>
+>;
 
 export interface PageRequest {
   readonly url: URL;

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
+import { BrowserWindow } from './browser-window.ts';
 import { Pipe, type Session } from './pipe.ts';
 import { browserFlags, type Environment, type FlagOptions } from './program.ts';
 import { connectToDisplay, type XDisplay } from './x11.ts';
@@ -16,126 +17,135 @@ export interface BrowserOptions extends FlagOptions {
   debugPort?: number;
 }
 
-/** One page of the browser, alone in its window. */
-export interface BrowserWindow {
-  readonly browser: Browser;
-  readonly targetId: string;
-  readonly session: Session;
-  /** Nothing without a display and its window manager. */
-  readonly xWindow: number | undefined;
-}
-
 const START_TIMEOUT_MS = 30_000;
 const END_TIMEOUT_MS = 5000;
 
 /** One running browser process. It ends by itself when this program dies, as its pipe then breaks. */
 export class Browser {
-  readonly pipe: Pipe;
-  readonly display: XDisplay | undefined;
+  readonly session: Session;
+  /** Settles when the process is gone, or at least its pipe. */
+  readonly gone: Promise<void>;
   readonly debugPort: number | undefined;
   readonly #options: BrowserOptions;
   readonly #process: ChildProcess;
+  readonly #pipe: Pipe;
+  readonly #display: XDisplay | undefined;
   readonly #opening = new SerialQueue();
   readonly #launchers = new Set<ChildProcess>();
-  /** Windows that the host asked for, by the address that they began with or by their target. */
+  /** Windows that the host has asked for, by a mark in the address that they begin with. */
   readonly #expected = new Map<string, (targetId: string) => void>();
-  readonly #own = new Set<string>();
 
-  private constructor(
-    options: BrowserOptions,
-    process: ChildProcess,
-    pipe: Pipe,
-    display?: XDisplay,
-    debugPort?: number,
-  ) {
-    this.#options = options;
-    this.#process = process;
-    this.pipe = pipe;
-    this.display = display;
-    this.debugPort = debugPort;
+  private constructor(parts: {
+    options: BrowserOptions;
+    process: ChildProcess;
+    pipe: Pipe;
+    display: XDisplay | undefined;
+    debugPort: number | undefined;
+  }) {
+    this.#options = parts.options;
+    this.#process = parts.process;
+    this.#pipe = parts.pipe;
+    this.#display = parts.display;
+    this.debugPort = parts.debugPort;
+    this.session = parts.pipe.browser;
+    this.gone = parts.pipe.closed;
   }
 
   static async start(options: BrowserOptions): Promise<Browser> {
-    const { profileDirectory, environment, headless, debugPort } = options;
+    const { profileDirectory, environment, headless } = options;
     await mkdir(profileDirectory, { recursive: true, mode: 0o700 });
     const portFile = join(profileDirectory, 'DevToolsActivePort');
     await rm(portFile, { force: true });
 
     // Without a window of its own the browser also stays when the last window closes.
     const flags = ['--remote-debugging-pipe', '--no-startup-window'];
-    if (debugPort !== undefined) flags.push(`--remote-debugging-port=${debugPort}`);
-    const child = launch(options, flags, ['ignore', 'ignore', 'ignore', 'pipe', 'pipe']);
-    const pipe = new Pipe(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    if (options.debugPort !== undefined) flags.push(`--remote-debugging-port=${options.debugPort}`);
+    const process = launch(options, flags, ['ignore', 'ignore', 'ignore', 'pipe', 'pipe']);
+    const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
-      await boundedWait(Promise.race([pipe.browser.send('Browser.getVersion'), failureOf(child)]), START_TIMEOUT_MS);
+      await boundedWait(Promise.race([pipe.browser.send('Browser.getVersion'), failureOf(process)]), START_TIMEOUT_MS);
+      const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
       const display = headless ? undefined : await connectToDisplay(environment.DISPLAY ?? '').catch(() => undefined);
-      const port = debugPort === undefined ? undefined : await readPort(portFile);
-      const browser = new Browser(options, child, pipe, display, port);
+      const browser = new Browser({ options, process, pipe, display, debugPort });
       await browser.#closeForeignWindows();
       return browser;
     } catch (error) {
-      await end(child);
+      await end(process);
       throw error;
     }
+  }
+
+  /** -1 when a signal ended it. */
+  get exitCode(): number {
+    return this.#process.exitCode ?? -1;
   }
 
   /** Opens an empty window. One at a time, so that each can be told from the others. */
   openWindow(title: string, backgroundColor: string): Promise<BrowserWindow> {
     return this.#opening.run(async () => {
-      const before = new Set(await this.#xWindows());
-      const targetId = this.#options.headless
-        ? (await this.pipe.browser.send('Target.createTarget', { url: 'about:blank', newWindow: true })).targetId
-        : await this.#launchWindow(title, backgroundColor);
-      this.#own.add(targetId);
-      const { sessionId } = await this.pipe.browser.send('Target.attachToTarget', { targetId, flatten: true });
-      const xWindow = this.display && (await this.#newXWindow(before));
-      return { browser: this, targetId, session: this.pipe.page(sessionId), xWindow };
+      const others = new Set(await this.#xWindows());
+      const targetId = await this.#openTarget(title, backgroundColor);
+      const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
+      const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId });
+      const display = this.#display;
+      const window = display && (await this.#newXWindow(others));
+      return new BrowserWindow({
+        browser: this.session,
+        page: this.#pipe.page(sessionId),
+        targetId,
+        windowId,
+        x: display && window !== undefined ? { display, window } : undefined,
+      });
     });
   }
 
+  /** Leaves no process, whether the browser still answers or not. */
   async end(): Promise<void> {
-    await this.pipe.browser.send('Browser.close').catch(() => {});
+    this.session.send('Browser.close').catch(() => {});
     await Promise.all([this.#process, ...this.#launchers].map(end));
-    this.display?.close();
+    this.#display?.close();
   }
 
-  /** Only a second start of the program with the same profile gives a window without tabs and address bar. */
-  async #launchWindow(title: string, backgroundColor: string): Promise<string> {
+  async #openTarget(title: string, backgroundColor: string): Promise<string> {
     const mark = randomUUID();
-    const page = `<title>${escapeHtml(title)}</title><body bgcolor="${backgroundColor}" id="${mark}">`;
+    const content = `<title>${escapeHtml(title)}</title><body id="${mark}" bgcolor="${escapeHtml(backgroundColor)}">`;
+    const url = `data:text/html,${encodeURIComponent(content)}`;
     const opened = new Promise<string>((resolve) => this.#expected.set(mark, resolve));
-    const launcher = launch(this.#options, [`--app=data:text/html,${encodeURIComponent(page)}`], 'ignore');
-    this.#launchers.add(launcher);
-    launcher.once('exit', () => this.#launchers.delete(launcher));
     try {
-      return await boundedWait(Promise.race([opened, failureOf(launcher)]), START_TIMEOUT_MS);
-    } catch (error) {
-      await end(launcher);
-      throw error;
+      if (this.#options.headless) await this.session.send('Target.createTarget', { url, newWindow: true });
+      else await boundedWait(Promise.race([opened, this.#launchWindow(url)]), START_TIMEOUT_MS);
+      return await opened;
     } finally {
       this.#expected.delete(mark);
     }
   }
 
+  /** Only a second start of the program with the same profile gives a window without tabs and address bar. */
+  #launchWindow(url: string): Promise<never> {
+    const launcher = launch(this.#options, [`--app=${url}`], 'ignore');
+    this.#launchers.add(launcher);
+    launcher.once('exit', () => this.#launchers.delete(launcher));
+    return failureOf(launcher);
+  }
+
   /** Shortcuts and menus of the browser can open windows that are no part of the program. */
   async #closeForeignWindows(): Promise<void> {
-    const { browser } = this.pipe;
-    browser.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
-      if (type !== 'page' || url.startsWith('devtools:') || this.#own.has(targetId)) return;
+    this.session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
+      if (type !== 'page') return;
       const mark = Array.from(this.#expected.keys()).find((expected) => url.includes(expected));
       if (mark) this.#expected.get(mark)!(targetId);
-      else if (!this.#options.headless) browser.send('Target.closeTarget', { targetId }).catch(() => {});
+      else this.session.send('Target.closeTarget', { targetId }).catch(() => {});
     });
-    await browser.send('Target.setDiscoverTargets', { discover: true });
+    await this.session.send('Target.setDiscoverTargets', { discover: true });
   }
 
   async #xWindows(): Promise<number[]> {
-    return (await this.display?.windowsOf(this.#process.pid!)) ?? [];
+    return (await this.#display?.windowsOf(this.#process.pid!)) ?? [];
   }
 
-  async #newXWindow(before: ReadonlySet<number>): Promise<number | undefined> {
+  async #newXWindow(others: ReadonlySet<number>): Promise<number | undefined> {
     for (let attempt = 0; attempt < 100; attempt++) {
-      const found = (await this.#xWindows()).find((window) => !before.has(window));
+      const found = (await this.#xWindows()).find((window) => !others.has(window));
       if (found !== undefined) return found;
       await delay(20);
     }
@@ -165,10 +175,11 @@ function failureOf(child: ChildProcess): Promise<never> {
 }
 
 async function end(child: ChildProcess): Promise<void> {
-  if (child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
+  const { pid } = child;
+  if (!pid || child.exitCode !== null || child.signalCode !== null) return;
   const exited = once(child, 'exit');
   await boundedWait(exited, END_TIMEOUT_MS).catch(async () => {
-    process.kill(-child.pid!, 'SIGKILL');
+    process.kill(-pid, 'SIGKILL');
     await exited;
   });
 }

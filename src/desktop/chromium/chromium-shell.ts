@@ -1,137 +1,122 @@
-import type { Protocol } from 'devtools-protocol';
-import type { DesktopShell, PageResponse, ShellOptions, ShellWindow, WindowOptions } from '../port.ts';
-import { Browser } from './browser.ts';
-import { ChromiumWindow, LINE_PATH } from './chromium-window.ts';
+import type { DesktopShell, ShellOptions, ShellWindow, WindowOptions } from '../port.ts';
+import { Browser, type BrowserOptions } from './browser.ts';
+import { ChromiumWindow } from './chromium-window.ts';
+import { answerRequests } from './page-requests.ts';
 import { findBrowser } from './program.ts';
+import { startTlsRelay, type TlsRelay } from './tls-relay.ts';
 
-type PausedRequest = Protocol.Fetch.RequestPausedEvent;
+/** A browser that is lost more often than this within the time does not come back. */
+const MOST_RESTARTS = 3;
+const RESTART_PERIOD_MS = 60_000;
 
 export class ChromiumShell implements DesktopShell {
   readonly #options: ShellOptions;
+  readonly #browserOptions: BrowserOptions;
+  readonly #relay: TlsRelay | undefined;
   readonly #windows = new Set<ChromiumWindow>();
-  #browser: Browser;
+  /** Another one after a crash. */
+  #browser: Promise<Browser>;
+  #debugPort: number | undefined;
+  #restarts: number[] = [];
   #lastWindow = 0;
+  #isQuitting = false;
 
-  private constructor(options: ShellOptions, browser: Browser) {
+  private constructor(options: ShellOptions, browserOptions: BrowserOptions, relay: TlsRelay | undefined) {
     this.#options = options;
-    this.#browser = browser;
+    this.#browserOptions = browserOptions;
+    this.#relay = relay;
+    this.#browser = this.#startBrowser();
   }
 
   static async start(options: ShellOptions): Promise<ChromiumShell> {
-    const { appId, profileDirectory, headless = false, debugPort, environment = process.env } = options;
+    const { appId, profileDirectory, headless = false, debugPort, environment = process.env, privateHost } = options;
     const program = findBrowser(environment);
-    const browser = await Browser.start({
-      appId,
-      profileDirectory,
-      headless,
-      debugPort,
-      environment,
-      program,
-      hostRules: [],
-    });
-    const shell = new ChromiumShell(options, browser);
-    await shell.#connect(browser);
+    const relay = privateHost && (await startTlsRelay(privateHost));
+    const browserOptions = { program, environment, appId, profileDirectory, headless, debugPort, relay };
+    const shell = new ChromiumShell(options, browserOptions, relay);
+    try {
+      await shell.#browser;
+    } catch (error) {
+      relay?.close();
+      throw error;
+    }
     return shell;
   }
 
   get debugPort(): number | undefined {
-    return this.#browser.debugPort;
+    return this.#debugPort;
   }
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
+    const browser = await this.#browser;
     const window = new ChromiumWindow(++this.#lastWindow, options, this.#options);
     this.#windows.add(window);
-    const frame = await this.#browser.openWindow(this.#options.title, options.backgroundColor ?? '#ffffff');
-    await window.attach(frame);
+    try {
+      await this.#fill(window, browser);
+    } catch (error) {
+      this.#windows.delete(window);
+      throw error;
+    }
     return window;
   }
 
   async quit(): Promise<void> {
-    await this.#browser.end();
+    this.#isQuitting = true;
+    for (const window of this.#windows) window.letGo();
+    const browser = await this.#browser.catch(() => undefined);
+    await browser?.end();
+    this.#relay?.close();
+    this.#closeWindows();
   }
 
-  async #connect({ pipe: { browser } }: Browser): Promise<void> {
-    const { origin, resourceScheme } = this.#options;
-    browser.on('Fetch.requestPaused', (request) => {
-      // The page may have gone before its request is answered.
-      this.#handle(request).catch(() => {});
-    });
-    browser.on('Target.targetDestroyed', ({ targetId }) => {
+  async #startBrowser(): Promise<Browser> {
+    const browser = await Browser.start(this.#browserOptions);
+    this.#debugPort = browser.debugPort;
+    const { session } = browser;
+    session.on('Target.targetDestroyed', ({ targetId }) => {
       const window = this.#windowOf(targetId);
       if (!window) return;
       this.#windows.delete(window);
-      window.detach();
-      window.emitClosed();
+      window.markClosed();
     });
-    await browser.send('Fetch.enable', {
-      patterns: [
-        { urlPattern: `${origin}/*` },
-        { urlPattern: '*', resourceType: 'Document' },
-        ...(resourceScheme ? [{ urlPattern: `${resourceScheme}:*` }] : []),
-      ],
+    session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      this.#windowOf(targetId)?.losePage({ reason: status, exitCode: errorCode });
     });
-    for (const name of ['loopback-network', 'clipboard-read', 'clipboard-write']) {
-      await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
-    }
+    await answerRequests(session, this.#options, (frameId) => this.#windowOf(frameId));
+    void browser.gone.then(() => this.#restart(browser));
+    return browser;
   }
 
-  async #handle(paused: PausedRequest): Promise<void> {
-    const { browser } = this.#browser.pipe;
-    const { requestId, request, resourceType, frameId } = paused;
-    const url = new URL(request.url);
-    const isOwn = request.url.startsWith(`${this.#options.origin}/`);
-    if (!isOwn && url.protocol !== `${this.#options.resourceScheme}:`) {
-      if (resourceType !== 'Document' || !this.#windowOf(frameId)) {
-        await browser.send('Fetch.continueRequest', { requestId });
-        return;
-      }
-      await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-      this.#options.onOutsideAddress?.(request.url);
-      return;
-    }
-    const { status, headers, body } = await this.#respond(url, paused);
-    await browser.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: status,
-      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      body: Buffer.from(body as Uint8Array).toString('base64'),
+  async #restart(lost: Browser): Promise<void> {
+    if (this.#isQuitting) return;
+    const now = performance.now();
+    this.#restarts = [...this.#restarts.filter((time) => now - time < RESTART_PERIOD_MS), now];
+    for (const window of this.#windows) window.loseBrowser({ reason: 'browser lost', exitCode: lost.exitCode });
+    this.#browser = lost.end().then(() => {
+      if (this.#restarts.length > MOST_RESTARTS) throw new Error('the browser ends again and again');
+      return this.#startBrowser();
     });
-  }
-
-  async #respond(url: URL, { request, frameId }: PausedRequest): Promise<PageResponse> {
-    const body = Buffer.concat((request.postDataEntries ?? []).map(({ bytes }) => Buffer.from(bytes ?? '', 'base64')));
-    const headers = Object.fromEntries(
-      Object.entries(request.headers).map(([name, value]) => [name.toLowerCase(), String(value)]),
-    );
-    if (url.pathname.startsWith(LINE_PATH)) {
-      return this.#answerLine(url, request.method, headers['x-page-key'], frameId, body.toString());
+    try {
+      const browser = await this.#browser;
+      for (const window of Array.from(this.#windows)) await this.#fill(window, browser);
+    } catch (error) {
+      if (this.#isQuitting) return;
+      this.#closeWindows();
+      this.#options.onLost?.(error as Error);
     }
-    return this.#options.serve({ url, method: request.method, headers, body });
   }
 
-  async #answerLine(
-    url: URL,
-    method: string,
-    key: string | undefined,
-    frameId: string,
-    text: string,
-  ): Promise<PageResponse> {
-    const window = this.#windowOf(frameId);
-    const page = await window?.pageWithKey(key);
-    const id = url.pathname.slice(LINE_PATH.length + 1);
-    if (!window || !page) return { status: 403, headers: {}, body: 'only the page itself may ask' };
-    if (method === 'PUT') {
-      page.putParcel(id, text);
-      return { status: 204, headers: {}, body: '' };
-    }
-    if (method === 'GET') return { status: 200, headers: {}, body: page.takeParcel(id) ?? '' };
-    return window.ask(text, page).then(
-      (answer) => ({ status: 200, headers: {}, body: answer }),
-      (error: Error) => ({ status: 500, headers: {}, body: error.message }),
-    );
+  async #fill(window: ChromiumWindow, browser: Browser): Promise<void> {
+    await window.attach(await browser.openWindow(this.#options.title, window.backgroundColor));
   }
 
-  #windowOf(frameId: string): ChromiumWindow | undefined {
-    return Array.from(this.#windows).find((window) => window.isMadeOf(frameId));
+  #windowOf(targetId: string): ChromiumWindow | undefined {
+    return Array.from(this.#windows).find((window) => window.isMadeOf(targetId));
+  }
+
+  #closeWindows(): void {
+    const windows = Array.from(this.#windows);
+    this.#windows.clear();
+    for (const window of windows) window.markClosed();
   }
 }

@@ -1,52 +1,60 @@
 import { randomUUID } from 'node:crypto';
-import { boundedWait, delay } from '#app-shared/base/clock.ts';
+import { boundedWait } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/disposables.ts';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
-import type { Bounds, ShellOptions, ShellWindow, WindowEvents, WindowOptions, WindowState } from '../port.ts';
-import type { BrowserWindow } from './browser.ts';
-import { LARGEST_MESSAGE, Page } from './page.ts';
-import {
-  HOST_BINDING,
-  ISOLATED_WORLD,
-  isolatedScript,
-  type PageNews,
-  pageScript,
-  type PageScriptOptions,
-} from './page-scripts.ts';
-
-export const LINE_PATH = '/-/line';
+import type { Bounds, PageLoss, ShellOptions, ShellWindow, WindowEvents, WindowOptions, WindowState } from '../port.ts';
+import type { BrowserWindow } from './browser-window.ts';
+import { Page } from './page.ts';
+import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, type PageNews, pageScript } from './page-scripts.ts';
+import { drawPicture } from './pictures.ts';
 
 const LOAD_TIMEOUT_MS = 30_000;
+/** A page that is lost again so soon waits until somebody wants to see it. */
+const REVIVAL_PAUSE_MS = 30_000;
+const F12 = 0xffc9;
+
+type News = { [Name in keyof WindowEvents]: { name: Name; news: WindowEvents[Name] } }[keyof WindowEvents];
 
 let lastPage = 0;
 
+/** One window of the program. It outlives the browser that draws it. */
 export class ChromiumWindow implements ShellWindow {
   readonly id: number;
-  readonly options: WindowOptions;
+  readonly #options: WindowOptions;
   readonly #shell: ShellOptions;
-  readonly #events = new Emitter<{ [Name in keyof WindowEvents]: [Name, WindowEvents[Name]] }[keyof WindowEvents]>();
+  readonly #events = new Emitter<News>();
   readonly #stateReader = new CoalescingRunner(() => this.#readState());
-  /** What the window is made of now; another one after the browser has crashed. */
-  #frame: BrowserWindow | undefined;
-  #windowId = 0;
+  readonly #mover = new CoalescingRunner(() => this.#move());
+  /** Settles when the window shows its page; a new one after the browser was lost. */
+  #shown = Promise.withResolvers<BrowserWindow>();
+  #targetId: string | undefined;
   #page: Page | undefined;
-  #isNavigating = false;
+  #url: string;
+  #isOpen = true;
   #isHidden = false;
   #isFocused = false;
   #state: WindowState = 'normal';
+  #normalBounds: Partial<Bounds>;
+  #wantedBounds: Bounds | undefined;
+  /** The page may go without a question: the host, or the page itself, replaces it. */
+  #isLeaving = false;
+  #lostPageAt = -Infinity;
+  #needsPage = false;
 
   constructor(id: number, options: WindowOptions, shell: ShellOptions) {
     this.id = id;
-    this.options = options;
+    this.#options = options;
     this.#shell = shell;
+    this.#url = new URL(options.path, shell.origin).href;
+    this.#normalBounds = { ...options.position, ...options.size };
   }
 
   get isOpen(): boolean {
-    return this.#frame !== undefined;
+    return this.#isOpen;
   }
 
   get isVisible(): boolean {
-    return this.isOpen && !this.#isHidden;
+    return this.#isOpen && !this.#isHidden;
   }
 
   get isFocused(): boolean {
@@ -61,9 +69,9 @@ export class ChromiumWindow implements ShellWindow {
     return this.#page?.number;
   }
 
-  on<Name extends keyof WindowEvents>(event: Name, listener: (news: WindowEvents[Name]) => void): () => void {
-    return this.#events.on(([name, news]) => {
-      if (name === event) listener(news as WindowEvents[Name]);
+  on<Name extends keyof WindowEvents>(name: Name, listener: (news: WindowEvents[Name]) => void): () => void {
+    return this.#events.on((event) => {
+      if (event.name === name) listener(event.news as WindowEvents[Name]);
     });
   }
 
@@ -71,296 +79,288 @@ export class ChromiumWindow implements ShellWindow {
     return this.#page?.push(text) ?? false;
   }
 
-  /** Fills an empty browser window. */
-  async attach(frame: BrowserWindow): Promise<void> {
-    this.#frame = frame;
-    this.#listen(frame);
-    await this.#prepare(frame);
-    await this.#place(frame);
-    await this.#load(frame);
-  }
-
-  /** The browser window is gone. */
-  detach(): void {
-    this.#frame = undefined;
-    this.#page = undefined;
-    this.#isFocused = false;
-  }
-
-  emitClosed(): void {
-    this.#emit('closed', undefined);
-  }
-
-  isMadeOf(targetId: string): boolean {
-    return this.#frame?.targetId === targetId;
-  }
-
-  /** The page that sent a request with this key. Its first message may still be on the way. */
-  async pageWithKey(key: string | undefined): Promise<Page | undefined> {
-    for (let attempt = 0; attempt < 100; attempt++) {
-      if (this.#page?.key === key) return this.#page;
-      await delay(10);
-    }
-    return undefined;
-  }
-
-  async ask(text: string, page: Page): Promise<string> {
-    return this.#shell.onRequest(text, { window: this, page: page.number, url: page.url, mainFrame: true });
-  }
-
   async show(): Promise<void> {
-    const { browser, session, xWindow } = this.#required();
-    if (this.#isHidden && xWindow !== undefined) await browser.display?.show(xWindow);
-    if (this.#isHidden || this.#state === 'minimized') await this.#setBrowserBounds({ windowState: 'normal' });
+    const frame = await this.#shown.promise;
+    if (this.#needsPage) await this.reload();
+    await frame.reveal();
     if (this.#isHidden) {
       this.#isHidden = false;
       this.#emit('visibility', true);
     }
-    if (xWindow !== undefined) await browser.display?.activate(xWindow);
-    await session.send('Page.bringToFront');
     await this.#stateReader.request();
   }
 
   async hide(): Promise<void> {
-    const { browser, xWindow } = this.#required();
+    const frame = await this.#shown.promise;
     if (this.#isHidden) return;
     this.#isHidden = true;
-    this.#isFocused = false;
-    // Minimised first, as only then the page knows that nobody sees it.
-    await this.#setBrowserBounds({ windowState: 'minimized' });
-    await this.#untilPageIsHidden();
-    if (xWindow !== undefined) await browser.display?.hide(xWindow);
     this.#emit('visibility', false);
+    await frame.withdraw();
   }
 
   async setState(state: WindowState): Promise<void> {
+    const frame = await this.#shown.promise;
     await this.#stateReader.request();
     if (this.#state === state) return;
     // Chromium goes from one special state to another only by way of the normal one.
-    if (state !== 'normal' && this.#state !== 'normal') await this.#setBrowserBounds({ windowState: 'normal' });
-    await this.#setBrowserBounds({ windowState: state });
+    if (this.#state !== 'normal') await frame.setBounds({ windowState: 'normal' });
+    await frame.setBounds({ windowState: state });
     await this.#stateReader.request();
   }
 
   async bounds(): Promise<Bounds> {
-    const { left = 0, top = 0, width = 0, height = 0 } = await this.#browserBounds();
+    const { left = 0, top = 0, width = 0, height = 0 } = await (await this.#shown.promise).bounds();
     return { x: left, y: top, width, height };
   }
 
   async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
-    await this.#setBrowserBounds({ left: x, top: y, width, height });
+    await (await this.#shown.promise).setBounds({ left: x, top: y, width, height });
   }
 
   async reload(): Promise<void> {
-    this.#isNavigating = true;
-    await this.#required().session.send('Page.reload');
+    const { page } = await this.#shown.promise;
+    this.#needsPage = false;
+    this.#isLeaving = true;
+    await page.send('Page.reload');
   }
 
-  async openDeveloperTools(): Promise<void> {}
+  /** Chromium opens them only for a key, and closes them with the same. */
+  async openDeveloperTools(): Promise<void> {
+    const frame = await this.#shown.promise;
+    await frame.reveal();
+    await frame.pressKey(F12);
+  }
 
   async requestClose(): Promise<void> {
-    await (this.options.onCloseRequest() === 'hide' ? this.hide() : this.close());
+    await (this.#options.onCloseRequest() === 'hide' ? this.hide() : this.close());
   }
 
   async close(): Promise<void> {
-    const frame = this.#frame;
-    if (!frame) return;
-    this.#isNavigating = true;
-    await frame.browser.pipe.browser.send('Target.closeTarget', { targetId: frame.targetId });
+    if (!this.#isOpen) return;
+    const frame = await this.#shown.promise;
+    this.letGo();
+    await frame.close();
   }
 
   async screenshot(): Promise<Uint8Array> {
-    const { data } = await this.#required().session.send('Page.captureScreenshot', { format: 'png' });
-    return Buffer.from(data, 'base64');
+    const { page } = await this.#shown.promise;
+    return Buffer.from((await page.send('Page.captureScreenshot', { format: 'png' })).data, 'base64');
   }
 
   async pdf(): Promise<Uint8Array> {
-    const { data } = await this.#required().session.send('Page.printToPDF', { printBackground: true });
-    return Buffer.from(data, 'base64');
+    const { page } = await this.#shown.promise;
+    return Buffer.from((await page.send('Page.printToPDF', { printBackground: true })).data, 'base64');
   }
 
-  async isImage(): Promise<boolean> {
-    return false;
+  async isImage(bytes: Uint8Array): Promise<boolean> {
+    return drawPicture((await this.#shown.promise).page, bytes, 'only draw');
   }
 
-  async copyImage(): Promise<void> {}
+  async copyImage(bytes: Uint8Array): Promise<void> {
+    const isDrawn = await drawPicture((await this.#shown.promise).page, bytes, 'copy');
+    if (!isDrawn) throw new Error('not a picture');
+  }
 
-  #listen({ session, targetId }: BrowserWindow): void {
-    const contexts = new Set<number>();
-    session.on('Runtime.executionContextCreated', ({ context }) => {
-      const { frameId } = context.auxData as { frameId?: string };
-      if (context.name === ISOLATED_WORLD && frameId === targetId) contexts.add(context.id);
-    });
-    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      contexts.delete(executionContextId);
-      if (this.#page?.contextId === executionContextId) this.#page = undefined;
+  // What follows is for the shell, not for the host.
+
+  get backgroundColor(): string {
+    return this.#options.backgroundColor ?? '#ffffff';
+  }
+
+  isMadeOf(targetId: string): boolean {
+    return this.#targetId === targetId;
+  }
+
+  /** Fills an empty browser window with this one, as it was when the browser was lost. */
+  async attach(frame: BrowserWindow): Promise<void> {
+    this.#targetId = frame.targetId;
+    const state = this.#state;
+    this.#listen(frame);
+    await this.#prepare(frame);
+    await this.#load(frame);
+    this.#shown.resolve(frame);
+    if (state !== 'normal') await this.setState(state);
+    if (this.#isHidden) await frame.withdraw();
+    await this.#stateReader.request();
+  }
+
+  /** The page may be closed without asking `onCloseRequest`. */
+  letGo(): void {
+    this.#isLeaving = true;
+  }
+
+  losePage(loss: PageLoss): void {
+    const isLostAgain = performance.now() - this.#lostPageAt < REVIVAL_PAUSE_MS;
+    this.#lostPageAt = performance.now();
+    this.#page = undefined;
+    this.#needsPage = true;
+    this.#emit('pageLost', loss);
+    if (this.isVisible && !isLostAgain) this.reload().catch(() => {});
+  }
+
+  /** The browser is gone; another one will be attached. */
+  loseBrowser(loss: PageLoss): void {
+    this.#shown = Promise.withResolvers();
+    this.#targetId = undefined;
+    this.#page = undefined;
+    this.#isFocused = false;
+    this.#emit('pageLost', loss);
+  }
+
+  markClosed(): void {
+    if (!this.#isOpen) return;
+    this.#isOpen = false;
+    this.#page = undefined;
+    this.#shown = Promise.withResolvers();
+    this.#shown.promise.catch(() => {});
+    this.#shown.reject(new Error('the window is closed'));
+    this.#emit('closed', undefined);
+  }
+
+  /** Answers a page that waits. Its key proves that it is the one that the window shows. */
+  async answerWaitingPage(key: string | undefined, text: string): Promise<string> {
+    const page = this.#page;
+    if (!page || page.key !== key) throw new Error('only the page of a window may ask');
+    return this.#ask(text, page);
+  }
+
+  #ask(text: string, { number, url }: Page): Promise<string> {
+    return this.#shell.onRequest(text, { window: this, page: number, url, mainFrame: true });
+  }
+
+  #listen(frame: BrowserWindow): void {
+    const { page: session, targetId } = frame;
+    const isMain = ({ frameId }: { frameId: string }): boolean => frameId === targetId;
+
+    const worlds = new Set<number>();
+    session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
+      if (name === ISOLATED_WORLD && isMain(auxData as { frameId: string })) worlds.add(id);
     });
     session.on('Runtime.executionContextsCleared', () => {
-      contexts.clear();
+      worlds.clear();
       this.#page = undefined;
     });
     session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
-      if (contexts.has(executionContextId)) this.#take(payload, executionContextId);
+      if (worlds.has(executionContextId)) this.#take(payload, executionContextId, frame);
     });
 
-    const navigates = ({ frameId }: { frameId: string }): void => {
-      if (frameId === targetId) this.#isNavigating = true;
-    };
-    session.on('Page.frameRequestedNavigation', navigates);
-    session.on('Page.frameStartedNavigating', navigates);
-    session.on('Page.frameStoppedLoading', ({ frameId }) => {
-      if (frameId === targetId) this.#isNavigating = false;
+    for (const beginning of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'] as const) {
+      session.on(beginning, (news) => {
+        if (isMain(news)) this.#isLeaving = true;
+      });
+    }
+    session.on('Page.frameStoppedLoading', (news) => {
+      if (isMain(news)) this.#isLeaving = false;
     });
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (this.#page && frameId === targetId) this.#page.url = url;
+    session.on('Page.navigatedWithinDocument', (news) => {
+      if (this.#page && isMain(news)) this.#page.url = this.#url = news.url;
     });
     session.on('Page.loadEventFired', () => {
-      this.#emit('pageLoaded', undefined as never);
-      // Chromium asks before it closes a page only after the user has touched it.
+      if (this.#page) this.#emit('pageLoaded', this.#page.number);
+      // Chromium asks a page before it closes it only when the user has touched it.
       session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {});
     });
     session.on('Page.javascriptDialogOpening', ({ type }) => {
-      if (type === 'beforeunload') void this.#answerBeforeUnload().catch(() => {});
+      if (type === 'beforeunload') this.#answerLeaving(frame).catch(() => {});
     });
   }
 
-  async #prepare({ session, browser, targetId }: BrowserWindow): Promise<void> {
-    const options: PageScriptOptions = {
+  async #prepare(frame: BrowserWindow): Promise<void> {
+    const { page: session } = frame;
+    const { titleBar, minimumSize = { width: 200, height: 100 } } = this.#options;
+    const options = {
       origin: this.#shell.origin,
       channel: randomUUID(),
-      linePath: LINE_PATH,
-      largestMessage: LARGEST_MESSAGE,
-      ownTitleBar: this.options.titleBar === false,
+      ownTitleBar: titleBar === false,
+      minimumSize,
+      editMenu: this.#shell.editMenu,
     };
+    const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('DOM.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: ISOLATED_WORLD }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: isolatedScript(options),
-        worldName: ISOLATED_WORLD,
-      }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
     ]);
-    this.#windowId = (await browser.pipe.browser.send('Browser.getWindowForTarget', { targetId })).windowId;
+    if (titleBar === false) await frame.removeTitleBar();
+    await frame.setMinimumSize(minimumSize);
+    const { x, y, width, height } = this.#normalBounds;
+    await frame.setBounds({ left: x, top: y, width, height });
   }
 
-  async #place({ browser: { display }, xWindow }: BrowserWindow): Promise<void> {
-    const { position, size, minimumSize, titleBar } = this.options;
-    if (display && xWindow !== undefined) {
-      if (titleBar === false) await display.removeTitleBar(xWindow);
-      if (minimumSize) await display.setMinimumSize(xWindow, minimumSize.width, minimumSize.height);
-    }
-    await this.setBounds({ ...position, ...size });
-  }
-
-  async #load({ session }: BrowserWindow): Promise<void> {
-    this.#isNavigating = true;
-    const loaded = new Promise<void>((resolve) => session.on('Page.domContentEventFired', () => resolve()));
-    const { errorText } = await session.send('Page.navigate', {
-      url: new URL(this.options.path, this.#shell.origin).href,
-    });
+  async #load({ page }: BrowserWindow): Promise<void> {
+    this.#isLeaving = true;
+    const loaded = new Promise<void>((resolve) => page.on('Page.domContentEventFired', () => resolve()));
+    const { errorText } = await page.send('Page.navigate', { url: this.#url });
     if (errorText) throw new Error(`the window cannot show its page: ${errorText}`);
     await boundedWait(loaded, LOAD_TIMEOUT_MS);
     // Nobody goes back to the empty page that the window began with.
-    await session.send('Page.resetNavigationHistory');
-    await this.#stateReader.request();
+    await page.send('Page.resetNavigationHistory');
   }
 
-  async #answerBeforeUnload(): Promise<void> {
-    const { session } = this.#required();
-    const accept = this.#isNavigating || this.options.onCloseRequest() === 'close';
-    await session.send('Page.handleJavaScriptDialog', { accept });
+  async #answerLeaving(frame: BrowserWindow): Promise<void> {
+    const accept = this.#isLeaving || this.#options.onCloseRequest() === 'close';
+    await frame.page.send('Page.handleJavaScriptDialog', { accept });
     if (!accept) await this.hide();
   }
 
-  #take(payload: string, contextId: number): void {
-    if (payload.startsWith('{')) return this.#takeNews(JSON.parse(payload) as PageNews, contextId);
+  #take(payload: string, contextId: number, frame: BrowserWindow): void {
+    if (payload.startsWith('{')) return this.#takeNews(JSON.parse(payload) as PageNews, contextId, frame);
     const page = this.#page;
-    if (!page) return;
     const colon = payload.indexOf(':');
-    const id = payload.slice(1, colon);
-    const text = payload[0] === 'L' ? page.takeParcel(id) : payload.slice(colon + 1);
-    this.#answer(page, id, this.ask(text ?? '', page));
+    void page?.answer(payload.slice(0, colon), this.#ask(payload.slice(colon + 1), page));
   }
 
-  #answer(page: Page, id: string, work: Promise<string>): void {
-    work.then(
-      (answer) => page.answer(id, answer),
-      (error: unknown) => page.fail(id, error instanceof Error ? error.message : String(error)),
-    );
-  }
-
-  #takeNews(news: PageNews, contextId: number): void {
+  #takeNews(news: PageNews, contextId: number, { page: session }: BrowserWindow): void {
     switch (news.kind) {
-      case 'started': {
-        const { session } = this.#required();
+      case 'started':
+        this.#url = news.url;
         this.#page = new Page(session, contextId, { number: ++lastPage, key: news.key, url: news.url });
         return this.#emit('pageStarted', lastPage);
-      }
-      case 'appearance':
-        return this.#takeAppearance(news.isFocused);
+      case 'focus':
+        if (news.isFocused === this.#isFocused) return;
+        this.#isFocused = news.isFocused;
+        return this.#emit('focus', news.isFocused);
+      case 'resized':
+        this.#stateReader.request().then(
+          () => this.#emit('state', this.#state),
+          () => {},
+        );
+        return;
       case 'file':
-        if (this.#page) this.#answer(this.#page, String(news.id), this.#pathOf(news.id, contextId));
+        void this.#page?.answer(String(news.id), pathOf(session, contextId, news.id));
         return;
       case 'outsideAddress':
         return this.#shell.onOutsideAddress?.(news.url);
+      case 'place':
+        this.#wantedBounds = news;
+        this.#mover.request().catch(() => {});
+        return;
+      case 'edit':
+        session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [news.command] }).catch(() => {});
     }
   }
 
-  async #pathOf(fileId: number, contextId: number): Promise<string> {
-    const { session } = this.#required();
-    const { result } = await session.send('Runtime.evaluate', { expression: `takeFile(${fileId})`, contextId });
-    if (!result.objectId) return '';
-    return (await session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
-  }
-
-  #takeAppearance(isFocused: boolean): void {
-    if (isFocused !== this.#isFocused) {
-      this.#isFocused = isFocused;
-      this.#emit('focus', isFocused);
-    }
-    this.#stateReader.request().then(
-      () => this.#emit('state', this.#state),
-      () => {},
-    );
+  async #move(): Promise<void> {
+    if (this.#wantedBounds) await this.setBounds(this.#wantedBounds);
   }
 
   async #readState(): Promise<void> {
-    this.#state = (await this.#browserBounds()).windowState ?? 'normal';
-  }
-
-  async #untilPageIsHidden(): Promise<void> {
-    const { session } = this.#required();
-    for (let attempt = 0; attempt < 30; attempt++) {
-      const { result } = await session.send('Runtime.evaluate', { expression: 'document.visibilityState' });
-      if (result.value === 'hidden') return;
-      await delay(10);
-    }
-  }
-
-  async #browserBounds() {
-    const { browser, targetId } = this.#required();
-    return (await browser.pipe.browser.send('Browser.getWindowForTarget', { targetId })).bounds;
-  }
-
-  async #setBrowserBounds(bounds: {
-    left?: number;
-    top?: number;
-    width?: number;
-    height?: number;
-    windowState?: WindowState;
-  }): Promise<void> {
-    await this.#required().browser.pipe.browser.send('Browser.setWindowBounds', { windowId: this.#windowId, bounds });
-  }
-
-  #required(): BrowserWindow {
-    if (!this.#frame) throw new Error('the window is closed');
-    return this.#frame;
+    const { windowState = 'normal', left, top, width, height } = await (await this.#shown.promise).bounds();
+    if (windowState === 'normal') this.#normalBounds = { x: left, y: top, width, height };
+    // A hidden window is minimised as well; shown again, it is what it was before.
+    if (!this.#isHidden) this.#state = windowState;
   }
 
   #emit<Name extends keyof WindowEvents>(name: Name, news: WindowEvents[Name]): void {
-    this.#events.emit([name, news] as never);
+    this.#events.emit({ name, news } as News);
   }
+}
+
+async function pathOf(session: BrowserWindow['page'], contextId: number, fileId: number): Promise<string> {
+  const { result } = await session.send('Runtime.evaluate', { expression: `takeFile(${fileId})`, contextId });
+  if (!result.objectId) return '';
+  return (await session.send('DOM.getFileInfo', { objectId: result.objectId })).path;
 }

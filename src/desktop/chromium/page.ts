@@ -1,10 +1,10 @@
 import type { Session } from './pipe.ts';
 
-/** Texts above this length travel as the body of a request, which the browser's pipe carries several times faster. */
-export const LARGEST_MESSAGE = 64 * 1024;
-
 /** What may wait for a page that does not answer, in characters. */
 const LARGEST_BACKLOG = 64 * 1024 * 1024;
+
+/** A longer message goes in pieces: the browser hangs up on a command of 100 MB. */
+const LONGEST_PIECE = 1024 * 1024;
 
 /** One document in the main frame of a window, from its first script to the moment when it is replaced. */
 export class Page {
@@ -14,11 +14,9 @@ export class Page {
   readonly contextId: number;
   url: string;
   readonly #session: Session;
-  readonly #parcels = new Map<string, string>();
-  #queue: string[] = [];
+  #pieces: string[] = [];
   #backlog = 0;
   #isSending = false;
-  #lastParcel = 0;
 
   constructor(session: Session, contextId: number, { number, key, url }: { number: number; key: string; url: string }) {
     this.#session = session;
@@ -35,55 +33,45 @@ export class Page {
     return true;
   }
 
-  answer(id: string, text: string): void {
-    this.#send(`A${id}:${text}`);
-  }
-
-  fail(id: string, message: string): void {
-    this.#send(`E${id}:${message}`);
-  }
-
-  /** Keeps a large text until the other side fetches it, or speaks of it. */
-  putParcel(id: string, text: string): void {
-    this.#parcels.set(id, text);
-  }
-
-  takeParcel(id: string): string | undefined {
-    const text = this.#parcels.get(id);
-    this.#parcels.delete(id);
-    return text;
-  }
-
-  #send(message: string): void {
-    this.#queue.push(message);
-    this.#backlog += message.length;
-    if (!this.#isSending) void this.#sendQueue();
-  }
-
-  /** One delivery at a time: what comes meanwhile goes along with the next one. */
-  async #sendQueue(): Promise<void> {
-    this.#isSending = true;
+  /** Settles the page's request when the work is done. */
+  async answer(id: string, work: Promise<string>): Promise<void> {
     try {
-      while (this.#queue.length > 0) {
-        const messages = this.#queue;
-        this.#queue = [];
-        const size = this.#backlog;
-        const expression = `deliver(${JSON.stringify(messages.map((message) => this.#pack(message)))})`;
-        await this.#session.sendPatiently('Runtime.evaluate', { expression, contextId: this.contextId, silent: true });
-        this.#backlog -= size;
-      }
-    } catch {
-      // The document has gone, and with it everybody who waited for these messages.
-      this.#queue = [];
-    } finally {
-      this.#isSending = false;
+      this.#send(`A${id}:${await work}`);
+    } catch (error) {
+      this.#send(`E${id}:${error instanceof Error ? error.message : String(error)}`);
     }
   }
 
-  #pack(message: string): string {
-    if (message.length <= LARGEST_MESSAGE) return message;
-    const id = `down-${++this.#lastParcel}`;
-    this.putParcel(id, message);
-    return `L${id}`;
+  #send(message: string): void {
+    this.#backlog += message.length;
+    let start = 0;
+    for (; message.length - start > LONGEST_PIECE; start += LONGEST_PIECE) {
+      this.#pieces.push(`+${message.slice(start, start + LONGEST_PIECE)}`);
+    }
+    this.#pieces.push(`.${message.slice(start)}`);
+    if (!this.#isSending) void this.#sendPieces();
+  }
+
+  /** One delivery at a time: what comes meanwhile goes along with the next one. */
+  async #sendPieces(): Promise<void> {
+    this.#isSending = true;
+    try {
+      while (this.#pieces.length > 0) {
+        const delivery = this.#takePieces();
+        const expression = `deliver(${JSON.stringify(delivery)})`;
+        await this.#session.sendPatiently('Runtime.evaluate', { expression, contextId: this.contextId, silent: true });
+        for (const piece of delivery) this.#backlog -= piece.length - 1;
+      }
+    } catch {
+      // The document has gone, and with it everybody who waited for these messages.
+      this.#pieces = [];
+    }
+    this.#isSending = false;
+  }
+
+  #takePieces(): string[] {
+    let size = 0;
+    const end = this.#pieces.findIndex((piece) => (size += piece.length) > LONGEST_PIECE);
+    return this.#pieces.splice(0, end === -1 ? this.#pieces.length : Math.max(1, end));
   }
 }

@@ -145,7 +145,12 @@ function readMessages(input: Readable, take: (message: Message) => void): void {
       const text = Buffer.concat([...parts, chunk.subarray(start, end)]).toString();
       parts = [];
       start = end + 1;
-      take(JSON.parse(text) as Message);
+      try {
+        take(JSON.parse(text) as Message);
+      } catch (error) {
+        // A listener failed; the messages behind this one still have to arrive.
+        process.emitWarning(error as Error);
+      }
     }
     if (start < chunk.length) parts.push(chunk.subarray(start));
   });

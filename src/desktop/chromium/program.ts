@@ -1,5 +1,6 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import type { TlsRelay } from './tls-relay.ts';
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -37,10 +38,7 @@ export interface FlagOptions {
   appId: string;
   profileDirectory: string;
   headless: boolean;
-  /** Rules of the form "MAP host address". */
-  hostRules: readonly string[];
-  /** The fingerprint of the one key whose certificates pass unchecked: the relay's own. */
-  relayKey?: string;
+  relay?: TlsRelay;
 }
 
 /** Hosts that the browser asks by itself, whatever is switched off. */
@@ -54,8 +52,9 @@ const DISABLED_FEATURES = [
   'Translate',
 ];
 
-export function browserFlags({ appId, profileDirectory, headless, hostRules, relayKey }: FlagOptions): string[] {
-  const rules = [...FOREIGN_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`), ...hostRules];
+export function browserFlags({ appId, profileDirectory, headless, relay }: FlagOptions): string[] {
+  const hostRules = FOREIGN_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`);
+  if (relay) hostRules.push(relay.hostRule);
   return [
     `--user-data-dir=${profileDirectory}`,
     `--class=${appId}`,
@@ -78,8 +77,9 @@ export function browserFlags({ appId, profileDirectory, headless, hostRules, rel
     '--password-store=basic',
     // Only the last flag of this name counts.
     `--disable-features=${DISABLED_FEATURES.join()}`,
-    `--host-resolver-rules=${rules.join(', ')}`,
-    ...(relayKey ? [`--ignore-certificate-errors-spki-list=${relayKey}`] : []),
+    `--host-resolver-rules=${hostRules.join(', ')}`,
+    // Certificates with this one key pass unchecked.
+    ...(relay ? [`--ignore-certificate-errors-spki-list=${relay.key}`] : []),
     // Chromium refuses its sandbox to the administrator.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ];

@@ -3,9 +3,16 @@ declare module 'x11' {
   export interface Display {
     readonly client: Client;
     readonly screen: readonly { readonly root: number }[];
+    readonly min_keycode: number;
+    readonly max_keycode: number;
   }
   export interface Property {
     readonly data: Buffer;
+  }
+  export interface TestExtension {
+    readonly KeyPress: number;
+    readonly KeyRelease: number;
+    FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
   }
   export type Reply<Result> = (error: Error | null, result: Result) => void;
   export interface Client {
@@ -25,6 +32,8 @@ declare module 'x11' {
     SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: Buffer): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    GetKeyboardMapping(first: number, count: number, reply: Reply<number[][]>): void;
+    require(extension: 'xtest', reply: Reply<TestExtension>): void;
     terminate(): void;
   }
   const x11: { createClient(options: { display?: string }, ready: Reply<Display>): void };

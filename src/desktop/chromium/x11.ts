@@ -1,4 +1,4 @@
-import x11, { type Client, type Display, type Property, type Reply } from 'x11';
+import x11, { type Client, type Display, type Property, type Reply, type TestExtension } from 'x11';
 import { boundedWait } from '#app-shared/base/clock.ts';
 
 /** What no browser command does: taking the title bar away, hiding a window, a least size. Sizes are in screen pixels. */
@@ -9,6 +9,8 @@ export interface XDisplay {
   hide(window: number): Promise<void>;
   show(window: number): Promise<void>;
   activate(window: number): Promise<void>;
+  /** As if the user pressed it. The number is the one that X11 gives to what stands on the key. */
+  pressKey(symbol: number): Promise<void>;
   close(): void;
 }
 
@@ -19,8 +21,9 @@ const MINIMUM_SIZE_FLAG = 16;
 
 /** Nothing when the display has no window manager: without one there is neither a title bar nor a hidden window. */
 export async function connectToDisplay(name: string): Promise<XDisplay | undefined> {
-  const { client, screen } = await answerOf<Display>((reply) => x11.createClient({ display: name }, reply));
-  const root = screen[0]!.root;
+  const display = await answerOf<Display>((reply) => x11.createClient({ display: name }, reply));
+  const { client } = display;
+  const root = display.screen[0]!.root;
   // A window may go at any moment; the next question shows it.
   client.on('error', () => {});
 
@@ -83,6 +86,15 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
       event.writeUInt32LE(await atom('_NET_ACTIVE_WINDOW'), 8);
       event.writeUInt32LE(2, 12);
       await tellWindowManager(event);
+    },
+    async pressKey(symbol) {
+      const { min_keycode: first, max_keycode: last } = display;
+      const keys = await answerOf<number[][]>((reply) => client.GetKeyboardMapping(first, last - first + 1, reply));
+      const key = first + keys.findIndex((symbols) => symbols.includes(symbol));
+      const xtest = await answerOf<TestExtension>((reply) => client.require('xtest', reply));
+      if (key >= first)
+        for (const type of [xtest.KeyPress, xtest.KeyRelease]) xtest.FakeInput(type, key, 0, root, 0, 0);
+      await settled(client);
     },
     close: () => client.terminate(),
   };

@@ -1,0 +1,69 @@
+import type { PageScriptOptions, Tell } from './page-scripts.ts';
+
+/**
+ * The context menu of text: Chromium's own would offer to reload or to print the page. Runs in the isolated world of the
+ * page. A page that draws a menu itself prevents the event's default, as everywhere.
+ */
+export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void {
+  type Command = keyof NonNullable<typeof editMenu>;
+
+  const STYLE = `
+    :host { position: fixed; inset: auto; margin: 0; padding: 4px; min-width: 160px; border: 1px solid #8884;
+      border-radius: 6px; background: Canvas; color: CanvasText; font: 13px system-ui; box-shadow: 0 4px 16px #0003 }
+    div { padding: 5px 12px; border-radius: 4px; cursor: default; user-select: none }
+    div:hover { background: #8883 }
+    div[aria-disabled=true] { opacity: .4; pointer-events: none }
+    hr { margin: 4px 0; border: 0; border-top: 1px solid #8884 }`;
+
+  const editableAt = (target: EventTarget | undefined): boolean => {
+    if (target instanceof HTMLTextAreaElement) return !target.readOnly && !target.disabled;
+    if (target instanceof HTMLInputElement)
+      return !target.readOnly && !target.disabled && target.selectionStart !== null;
+    return target instanceof HTMLElement && target.isContentEditable;
+  };
+
+  const open = (x: number, y: number, commands: readonly (Command | '')[], texts: Record<Command, string>): void => {
+    const menu = document.createElement('div');
+    const content = menu.attachShadow({ mode: 'closed' });
+    const style = new CSSStyleSheet();
+    style.replaceSync(STYLE);
+    content.adoptedStyleSheets = [style];
+    menu.popover = 'auto';
+    menu.role = 'menu';
+    for (const command of commands) {
+      if (!command) {
+        content.append(document.createElement('hr'));
+        continue;
+      }
+      const item = document.createElement('div');
+      item.role = 'menuitem';
+      item.textContent = texts[command];
+      item.ariaDisabled = String(command !== 'paste' && !document.queryCommandEnabled(command));
+      item.addEventListener('click', () => {
+        menu.remove();
+        tell({ kind: 'edit', command });
+      });
+      content.append(item);
+    }
+    // The field keeps the focus and its selection.
+    menu.addEventListener('pointerdown', (event) => event.preventDefault());
+    menu.addEventListener('mousedown', (event) => event.preventDefault());
+    menu.addEventListener('toggle', (event) => event.newState === 'closed' && menu.remove());
+    document.documentElement.append(menu);
+    menu.showPopover();
+    menu.style.left = `${Math.max(0, Math.min(x, innerWidth - menu.offsetWidth))}px`;
+    menu.style.top = `${Math.max(0, Math.min(y, innerHeight - menu.offsetHeight))}px`;
+  };
+
+  addEventListener('contextmenu', (event) => {
+    if (event.defaultPrevented) return;
+    event.preventDefault();
+    if (!editMenu) return;
+    if (editableAt(event.composedPath()[0])) {
+      const commands = ['undo', 'redo', '', 'cut', 'copy', 'paste', 'delete', '', 'selectAll'] as const;
+      open(event.clientX, event.clientY, commands, editMenu);
+    } else if (String(getSelection())) {
+      open(event.clientX, event.clientY, ['copy', '', 'selectAll'], editMenu);
+    }
+  });
+}

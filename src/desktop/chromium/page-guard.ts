@@ -1,0 +1,45 @@
+import type { PageScriptOptions, Tell } from './page-scripts.ts';
+
+/** Keeps the page in its window, and Chromium's own windows away. Runs in the isolated world of the page. */
+export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
+  // Chromium asks before it closes such a page; the host then knows that somebody wants the window closed.
+  addEventListener('beforeunload', (event) => event.preventDefault());
+
+  for (const change of ['load', 'focus', 'blur']) {
+    addEventListener(change, () => tell({ kind: 'focus', isFocused: document.hasFocus() }));
+  }
+  addEventListener('resize', () => tell({ kind: 'resized' }));
+  document.addEventListener('visibilitychange', () => tell({ kind: 'resized' }));
+
+  addEventListener('click', (event) => {
+    const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
+    if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return;
+    if (link.target !== '_blank' && link.href.startsWith(`${origin}/`)) return;
+    event.preventDefault();
+    tell({ kind: 'outsideAddress', url: link.href });
+  });
+
+  // A file that is dropped where nothing takes it would replace the page.
+  for (const type of ['dragover', 'drop'] as const) {
+    addEventListener(type, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer) return;
+      event.dataTransfer.dropEffect = 'none';
+      event.preventDefault();
+    });
+  }
+
+  // Shortcuts with which Chromium opens windows, tabs and dialogs of its own, or leaves the page. The developer tools
+  // keep theirs.
+  const plain = new Set(['f1', 'f3', 'f5', 'f6', 'f7']);
+  const withControl = new Set('dghjnoprstuw');
+  const withControlAndShift = new Set('abdmnoprtw').add('delete');
+  addEventListener(
+    'keydown',
+    (event) => {
+      const withCommand = event.shiftKey ? withControlAndShift : withControl;
+      const browserKeys = event.ctrlKey || event.metaKey ? withCommand : plain;
+      if (browserKeys.has(event.key.toLowerCase())) event.preventDefault();
+    },
+    true,
+  );
+}
