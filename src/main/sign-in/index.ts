@@ -1,0 +1,81 @@
+import { join } from 'node:path';
+import { type Clock, systemClock } from '#app-shared/base/clock.ts';
+import type { CheckoutReturn as CheckoutReturnUrls, OAuthResult } from '#shared-types/desktop-records.ts';
+import { CheckoutReturn } from './checkout-return.ts';
+import { GoogleLogin, type GoogleLoginOptions } from './google-login.ts';
+import { ResultPages } from './result-page.ts';
+
+const SIGN_IN_PORT = 17236;
+
+export interface BrowserReturnsOptions {
+  /** Google's address for the start of a sign-in. */
+  readonly authorizationEndpoint: string;
+  /** Folders that may hold "oauth-callback" with other pictures than the built-in ones. */
+  readonly resourceFolders?: readonly string[];
+  openExternal(url: string): Promise<unknown>;
+  readLocale(): string;
+  readonly clock?: Clock;
+  readonly signInPort?: number;
+}
+
+export interface SignInRequest {
+  readonly provider: string;
+  readonly clientId?: string;
+  readonly prompt?: string | null;
+}
+
+/** The two errands that lead through the user's browser and back: signing in and paying. */
+export class BrowserReturns {
+  readonly #loginOptions: GoogleLoginOptions;
+  #login: GoogleLogin | undefined;
+  #checkout: CheckoutReturn | undefined;
+
+  constructor({
+    resourceFolders = [],
+    readLocale,
+    clock = systemClock,
+    signInPort = SIGN_IN_PORT,
+    ...options
+  }: BrowserReturnsOptions) {
+    const pictureFolders = [...resourceFolders, import.meta.dirname].map((folder) => join(folder, 'oauth-callback'));
+    const pages = new ResultPages(readLocale, pictureFolders);
+    this.#loginOptions = { ...options, port: signInPort, clock, pages };
+  }
+
+  /** A new sign-in takes the place of the one before, whose port it needs. */
+  async startSignIn({ provider, clientId = '', prompt }: SignInRequest): Promise<OAuthResult> {
+    if (provider !== 'google') return { success: false, reason: 'unknown_provider' };
+    this.cancelSignIn();
+    const login = new GoogleLogin(this.#loginOptions);
+    this.#login = login;
+    void login.start(clientId, prompt);
+    const result = await login.result;
+    if (this.#login === login) this.#login = undefined;
+    return result;
+  }
+
+  cancelSignIn(): void {
+    this.#login?.cancel();
+    this.#login = undefined;
+  }
+
+  async beginCheckout(): Promise<CheckoutReturnUrls> {
+    const checkout = await CheckoutReturn.listen(this.#loginOptions.pages, this.#loginOptions.clock);
+    this.#checkout?.close();
+    this.#checkout = checkout;
+    return checkout.urls;
+  }
+
+  /** False when no payment waits or the value names no moment. */
+  updateCheckoutExpiry(value: string | number): boolean {
+    const time = new Date(value).getTime();
+    if (!this.#checkout || Number.isNaN(time)) return false;
+    this.#checkout.updateExpiresAt(time);
+    return true;
+  }
+
+  close(): void {
+    this.cancelSignIn();
+    this.#checkout?.close();
+  }
+}
