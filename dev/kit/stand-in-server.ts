@@ -41,7 +41,7 @@ export interface StandInOptions {
   answer(request: ReceivedRequest, response: ServerResponse): Promise<Reply | void> | Reply | void;
 }
 
-const KEPT_REQUESTS = 1000;
+const KEPT_REQUESTS = 200;
 
 /** A server on this computer that keeps what it was asked and misbehaves on request. */
 export async function startStandIn({ port = 0, certificate, answer }: StandInOptions): Promise<StandInServer> {
