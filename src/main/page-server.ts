@@ -1,0 +1,67 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join, normalize } from 'node:path';
+import type { PageRequest, PageResponse } from '#desktop/index.ts';
+import { isMissingFile } from './kit/errors.ts';
+
+export interface PageServerOptions {
+  /** The built pages. */
+  folder: string;
+  /** What the pages may reach beside their own origin. */
+  serviceOrigin: string;
+}
+
+const TYPES: Readonly<Record<string, string>> = {
+  '.css': 'text/css',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.json': 'application/json',
+  '.mp3': 'audio/mpeg',
+  '.png': 'image/png',
+  '.svg': 'image/svg+xml',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.webp': 'image/webp',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+};
+
+/** Serves the built pages. A path without an extension is a view of the one page. */
+export function createPageServer({ folder, serviceOrigin }: PageServerOptions) {
+  const policy = contentPolicy(serviceOrigin);
+  return async ({ url }: PageRequest): Promise<PageResponse> => {
+    const path = normalize(decodeURIComponent(url.pathname));
+    const file = extname(path) === '' ? '/index.html' : path;
+    try {
+      const content = await readFile(join(folder, file));
+      const headers = {
+        'content-type': TYPES[extname(file)] ?? 'application/octet-stream',
+        'cache-control': file.startsWith('/assets/') ? 'max-age=31536000, immutable' : 'no-store',
+      };
+      if (extname(file) !== '.html') return { status: 200, headers, body: content };
+      const page = content.toString('utf8').replaceAll('%SERVICE_ORIGIN%', serviceOrigin);
+      return { status: 200, headers: { ...headers, 'content-security-policy': policy }, body: page };
+    } catch (error) {
+      if (isMissingFile(error)) return { status: 404, headers: {}, body: '' };
+      throw error;
+    }
+  };
+}
+
+/** Scripts come from the program alone; pictures may come from anywhere secure, as messages show them. */
+function contentPolicy(serviceOrigin: string): string {
+  const hubs = serviceOrigin.replace(/^http/, 'ws');
+  return [
+    "default-src 'self'",
+    "script-src 'self' 'wasm-unsafe-eval'",
+    "style-src 'self' 'unsafe-inline'",
+    "img-src 'self' data: blob: https: local-cli-resource:",
+    "media-src 'self' data: blob: https:",
+    "font-src 'self' data:",
+    `connect-src 'self' data: blob: ${serviceOrigin} ${hubs}`,
+    "worker-src 'self' blob:",
+    "frame-src 'self' blob: data:",
+    "object-src 'none'",
+    "base-uri 'none'",
+    "form-action 'none'",
+  ].join('; ');
+}
