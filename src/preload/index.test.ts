@@ -10,8 +10,8 @@ type Preload = { start(line: PageLine): void };
 let bundle: (window: object, navigator: object, console: object) => Preload;
 beforeAll(async () => {
   const built = await build({ configFile: 'vite.preload.config.ts', logLevel: 'silent', build: { write: false } });
-  const [bundled] = [built].flat() as { output: [{ code: string }] }[];
-  const script = `${bundled!.output[0].code}; return preload;`;
+  const [bundled] = built as { output: { code: string }[] }[];
+  const script = `${bundled!.output[0]!.code}; return preload;`;
   bundle = compileFunction(script, ['window', 'navigator', 'console']) as typeof bundle;
 });
 
