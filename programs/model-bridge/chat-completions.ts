@@ -80,12 +80,14 @@ function chatMessages(request: MessagesRequest, endpoint: string): ChatMessage[]
     for (const block of blocks) {
       if (block.type !== 'tool_result') continue;
       const parts = partsOf(block.content);
-      messages.push({ role: 'tool', tool_call_id: block.tool_use_id, content: joinText(parts) });
-      said.push(...parts.filter(({ type }) => type !== 'text'));
+      const shown = parts.filter(({ type }) => type !== 'text');
+      const text = joinText(parts) || (shown.length > 0 ? 'The next message shows the result.' : '');
+      messages.push({ role: 'tool', tool_call_id: block.tool_use_id, content: text });
+      said.push(...shown);
     }
     const parts = partsOf(blocks);
     const last = messages.at(-1);
-    if (role === 'user') said.push(...parts);
+    if (role === 'user' || parts.length === 0) said.push(...parts);
     else if (last?.role !== 'tool' || said.length > 0) said.push({ type: 'text', text: reminder(parts) });
     // A user message of its own would begin a new turn, and models forget their reasoning then.
     else last.content = `${last.content}\n\n${reminder(parts)}`;

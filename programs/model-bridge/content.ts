@@ -59,11 +59,16 @@ export function instructionsOf({ system }: MessagesRequest): string {
 
 export type FunctionTool = Tool & { input_schema: Record<string, unknown> };
 
-/** The tools that a provider can be offered. A request for any other one fails rather than getting an invented answer. */
+/**
+ * The tools that a provider can be offered. A request that is about another one, such as a search of the web, fails:
+ * the model would invent the result.
+ */
 export function functionToolsOf({ tools = [], tool_choice: choice }: MessagesRequest): FunctionTool[] {
   const functions = tools.filter((tool): tool is FunctionTool => tool.input_schema !== undefined);
-  if (choice?.type === 'tool' && !functions.some(({ name }) => name === choice.name)) {
-    throw new BridgeFailure('bridge_conversion_failed', `The provider does not offer the tool ${choice.name}.`);
+  const wanted = choice?.type === 'tool' ? functions.filter(({ name }) => name === choice.name) : functions;
+  if (tools.length > 0 && wanted.length === 0) {
+    const names = tools.map(({ name }) => name).join(', ');
+    throw new BridgeFailure('bridge_conversion_failed', `The provider does not offer ${choice?.name ?? names}.`);
   }
   return functions;
 }

@@ -88,13 +88,17 @@ export function upstreamFailure(status: number, refusal: Refusal, headers: Recor
     const text = `prompt is too long: context length exceeded. ${message}`;
     return new BridgeFailure('upstream_invalid_request', text, { status: 400, unmarked: true });
   }
-  if (status === 402) return new BridgeFailure('upstream_invalid_request', message, { status, unmarked: true });
-  if (code === 'insufficient_quota') headers = { 'x-should-retry': 'false' };
-  return new BridgeFailure(codeOfStatus(status), message, { status, headers });
+  const failureCode = codeOfStatus(status);
+  // Waiting makes neither a key right nor an account full; Claude Code would try for minutes.
+  const isFinal = failureCode === 'upstream_authentication_failed' || code === 'insufficient_quota';
+  return new BridgeFailure(failureCode, message, {
+    status,
+    headers: isFinal ? { 'x-should-retry': 'false' } : headers,
+  });
 }
 
 function codeOfStatus(status: number): FailureCode {
-  if (status === 401 || status === 403) return 'upstream_authentication_failed';
+  if (status >= 401 && status <= 403) return 'upstream_authentication_failed';
   if (status === 404) return 'upstream_model_unavailable';
   if (status === 429) return 'rate_limit_exceeded';
   return status < 500 ? 'upstream_invalid_request' : 'upstream_service_unavailable';

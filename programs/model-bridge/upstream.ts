@@ -93,7 +93,7 @@ export class Upstream {
 
 export function connectionFailure(error: unknown): BridgeFailure {
   const { code, message } = error as NodeJS.ErrnoException;
-  return new BridgeFailure('bridge_upstream_unavailable', `The provider cannot be reached: ${message || code}`);
+  return new BridgeFailure('bridge_upstream_unavailable', `The connection to the provider failed: ${message || code}`);
 }
 
 async function readStart(body: AsyncIterable<Buffer>, maximum = REFUSAL_MAXIMUM_BYTES): Promise<string> {
