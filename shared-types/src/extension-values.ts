@@ -50,9 +50,14 @@ export const anyNumberOf = <T>(element: Validator<T>): Validator<T[]> => listOf(
 /** Some members of a record, or a rule between them: it gets the members of earlier steps checked, the others as given. */
 type Step = Members | ((members: Record<string, unknown>) => unknown);
 
-type Joined<Steps> = Steps extends readonly [infer First, ...infer Rest]
-  ? (First extends () => infer Copy ? (Copy extends object ? Copy : unknown) : RecordOf<First & Members>) & Joined<Rest>
-  : unknown;
+type Joined<Steps> = Steps extends readonly [infer First, ...infer Rest] ? CopyOf<First> & Joined<Rest> : unknown;
+type CopyOf<One> = One extends (members: never) => infer Copy
+  ? Copy extends object
+    ? Copy
+    : unknown
+  : One extends Members
+    ? RecordOf<One>
+    : never;
 
 /** A strict record whose members are checked group after group. */
 export function stepwise<const Steps extends readonly Step[]>(...steps: Steps): Validator<Joined<Steps>> {
