@@ -1,0 +1,42 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Tray, TrayIcon } from '#desktop/services/index.ts';
+import { buildTrayMenuTemplate, type TrayActions, type TrayMenuInputs } from './tray-menu.ts';
+
+export interface HostTrayOptions {
+  readonly tray: Tray;
+  /** Folders that may hold another "app-logo.png" than the built-in one. */
+  readonly resourceFolders?: readonly string[];
+  readonly actions: TrayActions;
+  readMenuInputs(): TrayMenuInputs;
+}
+
+/** The program's icon beside the clock. It stays until the program ends. */
+export class HostTray {
+  readonly #options: HostTrayOptions;
+  #icon: TrayIcon | undefined;
+
+  constructor(options: HostTrayOptions) {
+    this.#options = options;
+  }
+
+  create(): void {
+    if (this.#icon) return;
+    const { tray, resourceFolders = [], actions } = this.#options;
+    const iconPath = [...resourceFolders, import.meta.dirname]
+      .map((folder) => join(folder, 'app-logo.png'))
+      .find((path) => existsSync(path));
+    if (!iconPath) return console.error('[Tray] 未找到托盘图标 app-logo.png，跳过托盘创建');
+    const menu = this.#buildMenu();
+    this.#icon = tray.create({ iconPath, toolTip: 'Varlune', menu, onDoubleClick: actions.showWindow });
+  }
+
+  /** To be called whenever something that the menu tells has changed. */
+  refresh(): void {
+    this.#icon?.setMenu(this.#buildMenu());
+  }
+
+  #buildMenu() {
+    return buildTrayMenuTemplate(this.#options.readMenuInputs(), this.#options.actions);
+  }
+}
