@@ -8,6 +8,8 @@ import {
   integerValue,
   labelValue,
   listOf,
+  mended,
+  nameValue,
   oneOf,
   optional,
   record,
@@ -71,6 +73,15 @@ describe('records and lists', () => {
     expect(copy.tags).not.toBe(value.tags);
   });
 
+  test('an adopted value is its own copy, and is refused like any other', () => {
+    const codec = defineCodec(listOf(session));
+    const value: unknown = [{ id: 'a', tags: ['b'] }];
+    const adopted = codec.adopt(value);
+    expect(adopted.success && adopted.data).toBe(value);
+    expect(codec.adopt([{ id: 'a', title: undefined }])).toStrictEqual({ success: true, data: [{ id: 'a' }] });
+    expect(codec.adopt([{ tags: [''], id: '' }])).toMatchObject({ error: { message: '$[0].id: must not be empty' } });
+  });
+
   test('list limits', () => {
     expect(failure(listOf(identifierValue()), Array(10001).fill('a'))).toBe('$: maximum length is 10000');
     expect(failure(boundedListOf(identifierValue(), 1), ['a', 'b'])).toBe('$: expected at most 1 entries');
@@ -86,4 +97,24 @@ describe('records and lists', () => {
     expect(() => broken.safeParse(1)).toThrow(TypeError);
     expect(() => inner.parse(1)).toThrow(RuntimeCodecError);
   });
+});
+
+test('what has to arrive is cut and thinned out until it fits', () => {
+  const entry = record({ id: identifierValue(3), name: nameValue(3), note: optional(identifierValue(3)) });
+  const message = defineCodec(
+    record({ text: textValue(4), title: labelValue(4), entries: boundedListOf(entry, 2), code: integerValue() }),
+  );
+  const entries = [
+    { id: 'old', name: 'a' },
+    { id: 'too long', name: 'a' },
+    { id: 'b', name: 'too long', note: 'too long', unknown: 1 },
+  ];
+  expect(mended(message, { text: 'abc🙂', title: 'a\nbcde', entries, code: 1 })).toStrictEqual({
+    text: 'abc',
+    title: 'a bc',
+    entries: [{ id: 'b', name: 'too' }],
+    code: 1,
+  });
+  expect(mended(message, { text: '', title: 'a', entries: [], code: -1 })).toBeUndefined();
+  expect(failure(message, { text: 'abcde', title: 'a', entries: [], code: 1 })).toBe('$.text: maximum length is 4');
 });

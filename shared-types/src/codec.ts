@@ -8,10 +8,14 @@
 export type Validator<T> = (value: unknown) => T;
 export type Infer<Source> = Source extends Validator<infer T> ? T : never;
 
+export type Checked<T> = { success: true; data: T } | { success: false; error: RuntimeCodecError };
+
 /** The check of one whole value. It is a validator as well: inside another record its failures carry the outer path. */
 export interface Codec<T> extends Validator<T> {
   parse(value: unknown): T;
-  safeParse(value: unknown): { success: true; data: T } | { success: false; error: RuntimeCodecError };
+  safeParse(value: unknown): Checked<T>;
+  /** As `safeParse`, for a fresh value that nobody else holds: it is not copied, but becomes the copy itself. */
+  adopt(value: unknown): Checked<T>;
   readonly validate: Validator<T>;
 }
 
@@ -55,16 +59,36 @@ function outwards(failure: unknown, segment: string): unknown {
   return failure;
 }
 
+const isRefusal = (failure: unknown): boolean => failure instanceof Refusal || failure instanceof RuntimeCodecError;
+
+/**
+ * How a value is gone through. "copying" and "adopting" take the members as they come and only find out whether all is
+ * well. If not, "ordered" finds the failure to report. "mending" cuts or leaves out what is refused.
+ */
+let pass: 'copying' | 'adopting' | 'ordered' | 'mending' = 'copying';
+const isFirstPass = (): boolean => pass === 'copying' || pass === 'adopting';
+
+function inPass<T>(next: typeof pass, check: () => T): T {
+  const before = pass;
+  pass = next;
+  try {
+    return check();
+  } finally {
+    pass = before;
+  }
+}
+
 export function defineCodec<T>(validate: Validator<T>): Codec<T> {
   const parse = (value: unknown): T => {
     try {
       return validate(value);
     } catch (failure) {
-      if (failure instanceof Refusal) throw new RuntimeCodecError(`$${failure.path}`, failure.reason);
-      throw failure;
+      if (!isRefusal(failure)) throw failure;
+      if (isFirstPass()) return inPass('ordered', () => parse(value));
+      throw failure instanceof Refusal ? new RuntimeCodecError(`$${failure.path}`, failure.reason) : failure;
     }
   };
-  const safeParse: Codec<T>['safeParse'] = (value) => {
+  const safeParse = (value: unknown): Checked<T> => {
     try {
       return { success: true, data: parse(value) };
     } catch (error) {
@@ -72,7 +96,19 @@ export function defineCodec<T>(validate: Validator<T>): Codec<T> {
       throw error;
     }
   };
-  return Object.assign((value: unknown) => validate(value), { parse, safeParse, validate });
+  const adopt = (value: unknown) => inPass('adopting', () => safeParse(value));
+  return Object.assign((value: unknown) => validate(value), { parse, safeParse, adopt, validate });
+}
+
+/**
+ * For what has to reach its reader although a part of it breaks a limit: texts are cut, members that may be missing and
+ * entries of lists are left out. Answers nothing when even that does not help.
+ */
+export function mended<T>(codec: Codec<T>, value: unknown): T | undefined {
+  const checked = codec.safeParse(value);
+  if (checked.success) return checked.data;
+  const remains = inPass('mending', () => codec.safeParse(value));
+  return remains.success ? remains.data : undefined;
 }
 
 // ---- Limits ----
@@ -92,28 +128,50 @@ export const textValue =
   (maximum = TEXT_MAXIMUM): Validator<string> =>
   (value) => {
     if (typeof value !== 'string') refuse('expected string');
+    return value.length > maximum ? cut(value, maximum) : value;
+  };
+
+/** A text that names something, so that a part of it would be wrong. */
+export const identifierValue =
+  (maximum = IDENTIFIER_MAXIMUM): Validator<string> =>
+  (value) => {
+    if (typeof value !== 'string') refuse('expected string');
     if (value.length > maximum) refuse(`maximum length is ${maximum}`);
+    if (value === '') refuse('must not be empty');
     return value;
   };
 
-export const identifierValue = (maximum = IDENTIFIER_MAXIMUM): Validator<string> => {
-  const text = textValue(maximum);
-  return (value) => {
-    const checked = text(value);
-    if (checked === '') refuse('must not be empty');
-    return checked;
-  };
+/** As an identifier, but only ever read. */
+export const nameValue = (maximum = IDENTIFIER_MAXIMUM): Validator<string> => {
+  const identifier = identifierValue(maximum);
+  return (value) => identifier(typeof value === 'string' && value.length > maximum ? cut(value, maximum) : value);
 };
 
+function cut(text: string, maximum: number): string {
+  if (pass !== 'mending') refuse(`maximum length is ${maximum}`);
+  const halfCharacter = /[\ud800-\udbff]$/;
+  return text.slice(0, maximum).replace(halfCharacter, '');
+}
+
 export const labelValue = (maximum = LABEL_MAXIMUM): Validator<string> =>
-  identifierMatching(maximum, /^[^\u0000-\u001f\u007f]*$/, 'control characters are not allowed');
+  nameWithout(/[\u0000-\u001f\u007f]/, maximum, 'control characters are not allowed');
 
 export const detailTextValue = (maximum = DETAIL_TEXT_MAXIMUM): Validator<string> =>
-  identifierMatching(
+  nameWithout(
+    /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/,
     maximum,
-    /^[^\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]*$/,
     'unsupported control characters are not allowed',
   );
+
+function nameWithout(unwanted: RegExp, maximum: number, reason: string): Validator<string> {
+  const name = nameValue(maximum);
+  const everywhere = new RegExp(unwanted, 'g');
+  return (value) => {
+    const checked = name(value);
+    if (!unwanted.test(checked)) return checked;
+    return pass === 'mending' ? checked.replace(everywhere, ' ') : refuse(reason);
+  };
+}
 
 /** An identifier whose whole text fits `pattern`. */
 export const identifierMatching = (maximum: number, pattern: RegExp, reason: string): Validator<string> => {
@@ -196,15 +254,14 @@ export const listOf =
   <T>(element: Validator<T>, maximum = LIST_MAXIMUM): Validator<T[]> =>
   (value) => {
     if (!Array.isArray(value)) refuse('expected array');
-    if (value.length > maximum) refuse(`maximum length is ${maximum}`);
-    return elementsOf(value, element);
+    return elementsOf(value, element, maximum, `maximum length is ${maximum}`);
   };
 
 export const boundedListOf =
   <T>(element: Validator<T>, count: number): Validator<T[]> =>
   (value) => {
-    if (!Array.isArray(value) || value.length > count) refuse(`expected at most ${count} entries`);
-    return elementsOf(value, element);
+    const reason = `expected at most ${count} entries`;
+    return Array.isArray(value) ? elementsOf(value, element, count, reason) : refuse(reason);
   };
 
 export const nonEmptyIdentifierList = (): Validator<string[]> => {
@@ -216,14 +273,35 @@ export const nonEmptyIdentifierList = (): Validator<string[]> => {
   };
 };
 
-function elementsOf<T>(list: readonly unknown[], element: Validator<T>): T[] {
-  const copy: T[] = [];
+function elementsOf<T>(list: unknown[], element: Validator<T>, maximum: number, reason: string): T[] {
+  if (pass === 'mending') return mendedElements(list.slice(-maximum), element);
+  if (list.length > maximum) refuse(reason);
+  const copy = pass === 'adopting' ? list : [...list];
+  let index = 0;
   try {
-    for (const item of list) copy.push(element(item));
+    for (; index < copy.length; index++) {
+      const checked = element(copy[index]);
+      if (checked !== copy[index]) copy[index] = checked;
+    }
   } catch (failure) {
-    throw outwards(failure, `[${copy.length}]`);
+    throw outwards(failure, `[${index}]`);
   }
+  return copy as T[];
+}
+
+function mendedElements<T>(list: unknown[], element: Validator<T>): T[] {
+  const copy: T[] = [];
+  for (const item of list) attempt(() => copy.push(element(item)));
   return copy;
+}
+
+/** Does nothing when the check refuses its value. */
+function attempt(check: () => unknown): void {
+  try {
+    check();
+  } catch (failure) {
+    if (!isRefusal(failure)) throw failure;
+  }
 }
 
 // ---- Records ----
@@ -258,28 +336,64 @@ export function record<M extends Members>(members: M): RecordValidator<RecordOf<
       ? { key, required: true, validate: member }
       : { key, required: false, validate: member.optional },
   );
-  const known = new Set(Object.keys(members));
+  const fieldOf = new Map(fields.map((field) => [field.key, field]));
+  const requiredCount = fields.filter(({ required }) => required).length;
+  /** The fields as the members of the latest value came: those of the next one mostly come alike. */
+  const latest: typeof fields = [];
+
+  const asTheyCome = (source: Record<string, unknown>): Record<string, unknown> => {
+    const copy = pass === 'adopting' ? source : { ...source };
+    let place = 0;
+    let present = 0;
+    let hasEmpty = false;
+    for (const key in copy) {
+      let field = latest[place];
+      if (field?.key !== key) latest[place] = field = fieldOf.get(key) ?? refuse('unknown field');
+      place++;
+      const member = copy[key];
+      if (field.required) present++;
+      else if (member === undefined) {
+        hasEmpty = true;
+        continue;
+      }
+      const checked = field.validate(member);
+      if (checked !== member) copy[key] = checked;
+    }
+    if (present < requiredCount) refuse('required field');
+    return hasEmpty ? withoutEmpty(copy) : copy;
+  };
+
+  /** A member that must be there may stay without a value. */
+  const withoutEmpty = (copy: Record<string, unknown>): Record<string, unknown> =>
+    Object.fromEntries(
+      Object.entries(copy).filter(([key, member]) => member !== undefined || fieldOf.get(key)?.required),
+    );
+
   const keys = (value: unknown): void => {
     const source = objectValue(value);
-    for (const key of Object.keys(source)) if (!known.has(key)) refuse('unknown field', `.${key}`);
+    if (pass !== 'mending') {
+      for (const key of Object.keys(source)) if (!fieldOf.has(key)) refuse('unknown field', `.${key}`);
+    }
     for (const { key, required } of fields) {
       if (required && !Object.hasOwn(source, key)) refuse('required field', `.${key}`);
     }
   };
-  const validate = (value: unknown): RecordOf<M> => {
-    keys(value);
-    const source = value as Record<string, unknown>;
+
+  const inOrder = (source: Record<string, unknown>): Record<string, unknown> => {
+    keys(source);
     const copy: Record<string, unknown> = {};
-    let place = '';
-    try {
-      for (const { key, required, validate: member } of fields) {
-        place = key;
-        if (required || source[key] !== undefined) copy[key] = member(source[key]);
-      }
-    } catch (failure) {
-      throw outwards(failure, `.${place}`);
+    for (const { key, required, validate } of fields) {
+      if (!required && source[key] === undefined) continue;
+      const take = () => void (copy[key] = within(`.${key}`, () => validate(source[key])));
+      if (pass === 'mending' && !required) attempt(take);
+      else take();
     }
-    return copy as RecordOf<M>;
+    return copy;
+  };
+
+  const validate = (value: unknown) => {
+    const source = objectValue(value);
+    return (isFirstPass() ? asTheyCome(source) : inOrder(source)) as RecordOf<M>;
   };
   return Object.assign(validate, { keys });
 }
@@ -309,6 +423,11 @@ export const checkedFirst =
   ): Validator<T> =>
   (value) => {
     const source = objectValue(value);
+    if (pass !== 'ordered') {
+      const copy = validate(source);
+      rule?.(source);
+      return copy;
+    }
     if ('keys' in validate) validate.keys(source);
     for (const [key, member] of Object.entries(members)) within(`.${key}`, () => member(source[key]));
     rule?.(source);
@@ -328,9 +447,9 @@ export function variant<F extends Forms, Otherwise extends string | Validator<un
 ): Validator<Infer<F[keyof F]> | Infer<Otherwise>> {
   const others: Validator<unknown> =
     typeof otherwise === 'string' ? () => refuse(otherwise, `.${key}`) : (otherwise as Validator<unknown>);
+  const formOf = new Map<unknown, Validator<unknown>>(Object.entries(forms));
   return (value) => {
-    const form = objectValue(value)[key];
-    const validate = typeof form === 'string' && Object.hasOwn(forms, form) ? forms[form]! : others;
+    const validate = formOf.get(objectValue(value)[key]) ?? others;
     return validate(value) as Infer<F[keyof F]> | Infer<Otherwise>;
   };
 }

@@ -2,8 +2,6 @@
 import { objectValue, record, refuse, within } from './codec.ts';
 import type { Infer, Members, Optional, RecordOf, Validator } from './codec.ts';
 
-export { checkedFirst } from './codec.ts';
-
 /** One of the listed texts; the failure reads as a sentence. */
 export const choice =
   <const T extends string>(...values: T[]): Validator<T> =>

@@ -5,14 +5,14 @@ import {
   identifierValue,
   integerValue,
   labelValue,
+  nameValue,
   textValue,
   utcTimestampValue,
 } from './codec.ts';
 
 export const text = textValue();
 export const identifier = identifierValue();
-/** An identifier that is only read, never used to find something. */
-export const name = identifierValue();
+export const name = nameValue();
 export const label = labelValue();
 export const shortLabel = labelValue(128);
 export const title = labelValue(256);

@@ -21,7 +21,7 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
 
   const ask = async <Result>(name: string, result: Codec<Result>, ...input: unknown[]) => {
     try {
-      const answer = result.safeParse(await host.invoke(channelOf('localCliChat', name), ...input));
+      const answer = result.adopt(await host.invoke(channelOf('localCliChat', name), ...input));
       return answer.success ? answer.data : invalidBridgeResponse();
     } catch {
       return invalidBridgeResponse();
@@ -47,7 +47,7 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
       if (!subscribed) return () => undefined;
       return host.on(channelOf('localCliChat', name), (pushed) => {
         if (signIn !== subscribed) return;
-        const checked = payload.safeParse(pushed);
+        const checked = payload.adopt(pushed);
         if (checked.success) listener(checked.data);
       });
     };
