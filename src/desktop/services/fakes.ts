@@ -18,6 +18,7 @@ export class FakeDesktop implements DesktopServices {
   readonly secondStart = new Emitter<void>();
   doubleClickTray = (): void => {};
   locale = 'en-US';
+  documentsFolder = '/documents';
 
   readonly tray: DesktopServices['tray'] = {
     create: ({ menu, onDoubleClick }) => {
@@ -48,6 +49,7 @@ export class FakeDesktop implements DesktopServices {
     },
     revealPath: async (path) => this.opened.push(path),
     openExternal: async (url) => this.opened.push(url),
+    programIcon: async () => undefined,
   };
   readonly loginItem: DesktopServices['loginItem'] = {
     isOpenAtLogin: async () => this.openAtLogin,

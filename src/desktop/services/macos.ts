@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type KeyKeeper, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
 import { FileLoginItem } from './login-item.ts';
-import { ShownNotice } from './notice.ts';
+import { SystemNotice } from './notice.ts';
 import type { DesktopServicesOptions, SystemServices } from './options.ts';
 import type { Dialogs } from './ports.ts';
 import { type Environment, outputOf, runProgram } from './programs.ts';
@@ -38,7 +38,10 @@ export async function macosServices(options: DesktopServicesOptions): Promise<Sy
     notices: {
       isSupported: () => true,
       create: ({ title, body }) =>
-        new ShownNotice(() => outputOf(OSASCRIPT, ['-e', SCRIPTS.notice, title, body], { environment })),
+        new SystemNotice(async (notice) => {
+          await outputOf(OSASCRIPT, ['-e', SCRIPTS.notice, title, body], { environment });
+          notice.emit('shown');
+        }),
     },
     secrets: await KeptKeySecrets.open(keychain(appId, environment)),
     dialogs: dialogs(environment),
@@ -50,9 +53,11 @@ export async function macosServices(options: DesktopServicesOptions): Promise<Sy
         ),
       revealPath: (path) => open('-R', '--', path),
       openExternal: (url) => open('--', url),
+      programIcon: async () => undefined,
     },
     loginItem: new FileLoginItem(join(loginItemFolder, `${appId}.plist`), launchAgent(options)),
     power,
+    documentsFolder: join(homedir(), 'Documents'),
     taskbarBadge: { setOverlay: () => Promise.reject(new Error('this desktop has no taskbar pictures')) },
     async close() {
       power.close();

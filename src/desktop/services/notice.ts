@@ -1,19 +1,16 @@
 import { EventEmitter } from 'node:events';
 import type { Notice, NoticeEvent } from './ports.ts';
 
-/** A notice that an operating system shows in its own way. */
-export class ShownNotice extends EventEmitter<Record<NoticeEvent, []>> implements Notice {
-  readonly #present: (notice: ShownNotice) => Promise<unknown>;
+/** A notice that an operating system shows in its own way, which also tells what became of it. */
+export class SystemNotice extends EventEmitter<Record<NoticeEvent, []>> implements Notice {
+  readonly #present: (notice: SystemNotice) => Promise<void>;
 
-  constructor(present: (notice: ShownNotice) => Promise<unknown>) {
+  constructor(present: (notice: SystemNotice) => Promise<void>) {
     super();
     this.#present = present;
   }
 
   show(): void {
-    this.#present(this).then(
-      () => this.emit('shown'),
-      () => this.emit('failed'),
-    );
+    this.#present(this).catch(() => this.emit('failed'));
   }
 }

@@ -11,6 +11,8 @@ export interface DesktopServices {
   readonly taskbarBadge: TaskbarBadge;
   /** The language of the user's desktop as a language tag, such as "zh-CN". */
   readonly locale: string;
+  /** Where the user keeps documents. */
+  readonly documentsFolder: string;
   /** Takes the tray icon away, gives the instance lock back and leaves the desktop's buses. */
   close(): Promise<void>;
 }
@@ -111,6 +113,8 @@ export interface Opener {
   revealPath(path: string): Promise<unknown>;
   /** Opens a web address in the user's browser; fails when that is not possible. */
   openExternal(url: string): Promise<unknown>;
+  /** The icon of a program as a PNG data URL; only Windows tells it. */
+  programIcon(path: string): Promise<string | undefined>;
 }
 
 export interface LoginItem {

@@ -10,19 +10,17 @@ export interface ProgramEnd {
 
 export interface ProgramOptions {
   readonly environment: Environment;
-  /** Without a limit the program may wait for the user. */
-  readonly timeoutMs?: number;
   readonly input?: string;
 }
 
-/** Runs a program without a shell to its end. Fails only when it does not start or does not end in time. */
+/** Runs a program without a shell to its end, which may wait for the user. Fails only when it does not start. */
 export function runProgram(
   program: string,
   args: readonly string[],
-  { environment, timeoutMs = 0, input = '' }: ProgramOptions,
+  { environment, input = '' }: ProgramOptions,
 ): Promise<ProgramEnd> {
   return new Promise((resolve, reject) => {
-    const options = { env: environment, timeout: timeoutMs, killSignal: 'SIGKILL', windowsHide: true } as const;
+    const options = { env: environment, windowsHide: true };
     const child = execFile(program, args, options, (error, output, errorOutput) => {
       if (!error) resolve({ exitCode: 0, output, errorOutput });
       else if (typeof error.code === 'number') resolve({ exitCode: error.code, output, errorOutput });

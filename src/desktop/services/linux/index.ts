@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { KeptKeySecrets } from '../kept-key-secrets.ts';
@@ -26,6 +26,7 @@ export async function linuxServices(options: DesktopServicesOptions): Promise<Sy
     opener: new LinuxOpener(session, environment),
     loginItem: new FileLoginItem(join(autostartFolder(options), `${appId}.desktop`), desktopEntry(options)),
     power,
+    documentsFolder: documentsFolder(environment),
     taskbarBadge: { setOverlay: () => Promise.reject(new Error('this desktop has no taskbar pictures')) },
     async close() {
       power.close();
@@ -40,8 +41,22 @@ function sessionBusAddress({ DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR }: Enviro
   return existsSync(socket) ? `unix:path=${socket}` : undefined;
 }
 
+const settingsFolder = ({ XDG_CONFIG_HOME }: Environment): string => XDG_CONFIG_HOME || join(homedir(), '.config');
+
 const autostartFolder = ({ loginItemFolder, environment }: DesktopServicesOptions): string =>
-  loginItemFolder ?? join(environment.XDG_CONFIG_HOME || join(homedir(), '.config'), 'autostart');
+  loginItemFolder ?? join(settingsFolder(environment), 'autostart');
+
+/** Desktops name the user's folders in the user's language and keep the names in a file. */
+function documentsFolder(environment: Environment): string {
+  try {
+    const names = readFileSync(join(settingsFolder(environment), 'user-dirs.dirs'), 'utf8');
+    const name = /^XDG_DOCUMENTS_DIR="(.+)"$/m.exec(names)?.[1];
+    if (name) return name.replace(/^\$HOME(?=\/|$)/, () => homedir());
+  } catch {
+    // Small desktops have no such file.
+  }
+  return join(homedir(), 'Documents');
+}
 
 const desktopEntry = ({ appName, startCommand }: DesktopServicesOptions): string =>
   `[Desktop Entry]\nType=Application\nName=${appName}\nExec=${startCommand.map(quoteArgument).join(' ')}\n`;

@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { SystemServices } from '../options.ts';
@@ -219,6 +219,14 @@ describe.skipIf(!canRun)('the services of a Linux desktop', () => {
     await opener.openExternal('https://a.example/?b&c');
     await expect(opener.revealPath('/x/y')).rejects.toThrow();
     await opener.revealPath('/a b/file');
+  });
+
+  test('the folder for documents has the name that the desktop gave it', async () => {
+    expect((await services({ XDG_CONFIG_HOME: join(folder, 'none') })).documentsFolder).toBe(
+      join(homedir(), 'Documents'),
+    );
+    await writeFile(join(folder, 'user-dirs.dirs'), '# names\nXDG_DOCUMENTS_DIR="$HOME/文档"\n');
+    expect((await services({ XDG_CONFIG_HOME: folder })).documentsFolder).toBe(join(homedir(), '文档'));
   });
 
   test('the login item is a file in the folder that was given', async () => {

@@ -1,4 +1,4 @@
-import { ShownNotice } from '../notice.ts';
+import { SystemNotice } from '../notice.ts';
 import type { Notice, Notices, NoticeText } from '../ports.ts';
 import { type Bus, variant } from './bus.ts';
 
@@ -11,7 +11,7 @@ export class LinuxNotices implements Notices {
   readonly #bus: Bus;
   readonly #appId: string;
   readonly #appName: string;
-  readonly #shown = new Map<unknown, ShownNotice>();
+  readonly #shown = new Map<unknown, SystemNotice>();
   #server: Promise<{ readsMarkup: boolean }> | undefined;
 
   constructor(bus: Bus, appId: string, appName: string) {
@@ -25,10 +25,10 @@ export class LinuxNotices implements Notices {
   }
 
   create(text: NoticeText): Notice {
-    return new ShownNotice((notice) => this.#show(notice, text));
+    return new SystemNotice((notice) => this.#show(notice, text));
   }
 
-  async #show(notice: ShownNotice, { title, body }: NoticeText): Promise<void> {
+  async #show(notice: SystemNotice, { title, body }: NoticeText): Promise<void> {
     this.#server ??= this.#connect().catch((error: unknown) => {
       this.#server = undefined;
       throw error;
@@ -40,6 +40,7 @@ export class LinuxNotices implements Notices {
     const values = [this.#appName, 0, '', title, shownBody, actions, hints, DEFAULT_TIME];
     const [id] = await this.#bus.call(SERVER, 'Notify', 'susssasa{sv}i', values);
     this.#shown.set(id, notice);
+    notice.emit('shown');
   }
 
   async #connect(): Promise<{ readsMarkup: boolean }> {

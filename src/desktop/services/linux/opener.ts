@@ -37,6 +37,10 @@ export class LinuxOpener implements Opener {
     return this.#open(url);
   }
 
+  async programIcon(): Promise<undefined> {
+    return undefined;
+  }
+
   async #open(target: string): Promise<void> {
     const exitCode = await launchProgram('xdg-open', [target], { environment: this.#environment });
     if (exitCode) throw new Error(`xdg-open ended with code ${exitCode}`);
