@@ -8,7 +8,13 @@ export const root = fileURLToPath(new URL('..', import.meta.url));
 
 const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
 /** The program that each Debian package is needed for. */
-const PACKAGES_FOR_TESTS = { xvfb: 'Xvfb', openbox: 'openbox', dbus: 'dbus-daemon' };
+const PACKAGES_FOR_TESTS = {
+  xvfb: 'Xvfb',
+  openbox: 'openbox',
+  dbus: 'dbus-daemon',
+  'gnome-keyring': 'gnome-keyring-daemon',
+  'x11-utils': 'xprop',
+};
 
 /** Ends with one line for the reader instead of a stack. */
 export function giveUp(message) {
