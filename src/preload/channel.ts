@@ -9,7 +9,7 @@ export interface HostChannel {
   send(channel: string, ...values: unknown[]): void;
   /** The page stands still until the host has answered. */
   sendSync(channel: string, ...values: unknown[]): unknown;
-  /** Answers the action that takes this one listener off again. */
+  /** Each listener gets values of its own. Answers the action that takes this one off again. */
   on(channel: string, listener: (...values: unknown[]) => void): () => void;
   /** Empty for a file that is not on this computer's disk. */
   pathOf(file: object): Promise<string>;
@@ -19,8 +19,9 @@ export function createHostChannel(line: PageLine): HostChannel {
   const receivers = new Map<string, Set<{ listener: (...values: unknown[]) => void }>>();
 
   line.onPush((text) => {
-    const { channel, values } = decodeMessage(text);
-    for (const { listener } of Array.from(receivers.get(channel) ?? [])) {
+    const message = decodeMessage(text);
+    for (const [index, { listener }] of Array.from(receivers.get(message.channel) ?? []).entries()) {
+      const { values } = index === 0 ? message : decodeMessage(text);
       try {
         listener(...values);
       } catch (failure) {
