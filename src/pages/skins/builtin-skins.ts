@@ -3,13 +3,24 @@ import lightSkin from './light-skin.json' with { type: 'json' };
 import type { SkinDefinition } from './skin-definition.ts';
 import { listSkinTargets } from './target-registry.ts';
 
-/** The light skin is the base of every skin: it has a block for every target, empty where the page's styles suffice. */
-export const defaultSkinDefinition = deepFreeze({
-  ...lightSkin,
-  targets: { ...Object.fromEntries(listSkinTargets().map(({ id }) => [id, { style: {} }])), ...lightSkin.targets },
-}) as SkinDefinition;
+const builtinSkins = new WeakSet<object>();
 
-export const darkSkinDefinition = deepFreeze(darkSkin) as SkinDefinition;
+/** The light skin is the base of every skin: it has a block for every target, empty where the page's styles suffice. */
+export const defaultSkinDefinition = builtinSkin({
+  ...(lightSkin as SkinDefinition),
+  targets: { ...Object.fromEntries(listSkinTargets().map(({ id }) => [id, { style: {} }])), ...lightSkin.targets },
+});
+
+export const darkSkinDefinition = builtinSkin(darkSkin as SkinDefinition);
+
+/** Marks a definition that never changes, so that it needs to be compiled only once. */
+export function builtinSkin(definition: SkinDefinition): SkinDefinition {
+  builtinSkins.add(deepFreeze(definition));
+  return definition;
+}
+
+export const isBuiltinSkin = (value: unknown): value is SkinDefinition =>
+  typeof value === 'object' && value !== null && builtinSkins.has(value);
 
 function deepFreeze<T extends object>(value: T): T {
   if (Object.isFrozen(value)) return value;

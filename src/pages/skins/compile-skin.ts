@@ -1,3 +1,4 @@
+import { isBuiltinSkin } from './builtin-skins.ts';
 import { vendorTokenVariables } from './kit-variables.ts';
 import { resolveSkinDefinition, type ResolvedBlock, type SkinResolution } from './resolve-skin.ts';
 import { resolveSkinAssets, type SkinAssetResolver, type SkinAssetUrls } from './skin-assets.ts';
@@ -47,8 +48,17 @@ export function validateSkinDefinition(input: unknown): SkinValidationResult {
     : { valid: false, errors, warnings };
 }
 
+const compiledBuiltins = new WeakMap<object, SkinCompileResult>();
+
 /** A skin as one style document and the addresses of its assets. The same definition always gives the same document. */
 export function compileSkin(input: unknown, { assetResolver }: SkinCompileOptions = {}): SkinCompileResult {
+  if (assetResolver || !isBuiltinSkin(input)) return compile(input, assetResolver);
+  const result = compiledBuiltins.get(input) ?? compile(input);
+  compiledBuiltins.set(input, result);
+  return result;
+}
+
+function compile(input: unknown, assetResolver?: SkinAssetResolver): SkinCompileResult {
   const { resolved, errors, warnings } = resolveUnknown(input);
   if (!resolved) return { errors, warnings };
   try {
@@ -111,9 +121,13 @@ export function skinRootCss(tokens: SkinTokens): string {
 }
 
 function skinTargetRules(id: string, { style, states }: ResolvedBlock): string[] {
-  const { base, state } = skinTargetSelector(id, getSkinTarget(id)?.hostKind ?? 'native');
-  const stateRules = skinStates.map((name) => declarationRule(state(name), states[name] ?? {}));
-  return [declarationRule(base, style), ...stateRules].filter((text) => text !== '');
+  const selector = skinTargetSelector(id, getSkinTarget(id)?.hostKind ?? 'native');
+  const rules = Object.keys(style).length > 0 ? [declarationRule(selector.base, style)] : [];
+  for (const state of skinStates) {
+    const declarations = states[state];
+    if (declarations) rules.push(declarationRule(selector.state(state), declarations));
+  }
+  return rules;
 }
 
 /**
@@ -125,24 +139,22 @@ function skinTargetSelector(id: string, hostKind: SkinHostKind) {
   const weighed = (text: string) => (hostKind === 'control-kit-root' ? text : `:where(${text})`);
   return {
     base: weighed(selector),
-    state: (state: SkinState) => skinStateSelectors(selector, state).map(weighed).join(', '),
+    state: (state: SkinState) => stateMarks[state].map((mark) => weighed(selector + mark)).join(', '),
   };
 }
 
-function skinStateSelectors(selector: string, state: SkinState): string[] {
-  const marks: Readonly<Record<SkinState, readonly string[]>> = {
-    hover: [':hover', "[data-skin-state~='hover']"],
-    active: [':active'],
-    'focus-visible': [':focus-visible'],
-    disabled: [':disabled', "[aria-disabled='true']"],
-    loading: ["[aria-busy='true']", "[data-skin-state~='loading']"],
-  };
-  return marks[state].map((mark) => selector + mark);
-}
+const stateMarks: Readonly<Record<SkinState, readonly string[]>> = {
+  hover: [':hover', "[data-skin-state~='hover']"],
+  active: [':active'],
+  'focus-visible': [':focus-visible'],
+  disabled: [':disabled', "[aria-disabled='true']"],
+  loading: ["[aria-busy='true']", "[data-skin-state~='loading']"],
+};
 
-function declarationRule(selector: string, declarations: StyleDeclarations): string {
-  const lines = inPropertyOrder(declarations).map(([property, value]) => `  ${property}: ${value};`);
-  return lines.length > 0 ? rule(selector, lines) : '';
-}
+const declarationRule = (selector: string, declarations: StyleDeclarations): string =>
+  rule(
+    selector,
+    inPropertyOrder(declarations).map(([property, value]) => `  ${property}: ${value};`),
+  );
 
 const rule = (selector: string, lines: readonly string[]): string => `${selector} {\n${lines.join('\n')}\n}`;

@@ -183,15 +183,17 @@ const overlaid = (lower: ResolvedBlock, upper: ResolvedBlock): ResolvedBlock => 
   states: mergeSkinStates(lower.states, upper.states),
 });
 
-const mergeSkinStates = (
+function mergeSkinStates(
   lower: Readonly<Record<string, StyleDeclarations>> = {},
   upper: Readonly<Record<string, StyleDeclarations>> = {},
-): SkinStates =>
-  Object.fromEntries(
-    skinStates
-      .map((state) => [state, { ...lower[state], ...upper[state] }] as const)
-      .filter(([, declarations]) => Object.keys(declarations).length > 0),
-  );
+): SkinStates {
+  const merged: Partial<Record<SkinState, StyleDeclarations>> = {};
+  for (const state of skinStates) {
+    const declarations = { ...lower[state], ...upper[state] };
+    if (Object.keys(declarations).length > 0) merged[state] = declarations;
+  }
+  return merged;
+}
 
 interface BlockPlace {
   readonly path: string;

@@ -31,7 +31,8 @@ const managementWord = /account|checksum|download|install|management|paid|select
 /** Members of whatever was handed in; nothing for what is no object. */
 export const membersOf = (value: unknown): [name: string, value: unknown][] =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? Object.entries(value) : [];
-const memberOf = (value: unknown, name: string): unknown => new Map(membersOf(value)).get(name);
+const memberOf = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null ? Object.getOwnPropertyDescriptor(value, name)?.value : undefined;
 const ascending = (record: object): string[] => Object.keys(record).toSorted();
 
 export function checkSkinObjectKeys(definition: unknown, findings: SkinFindings): void {

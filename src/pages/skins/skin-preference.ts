@@ -1,5 +1,5 @@
 import { onMounted, onUnmounted, readonly, ref, type Ref } from 'vue';
-import { darkSkinDefinition, defaultSkinDefinition } from './builtin-skins.ts';
+import { builtinSkin, darkSkinDefinition, defaultSkinDefinition } from './builtin-skins.ts';
 import { loadSkinFonts } from './skin-assets.ts';
 import type { SkinDefinition } from './skin-definition.ts';
 import { isMacPlatform, macBaseFontStack, skinRuntimeFor, type SkinApplyResult } from './skin-runtime.ts';
@@ -85,14 +85,28 @@ function skinIdForPreference(document: Document, preference: SkinPreference): Bu
   return preference === 'dark' || (preference !== 'light' && systemIsDark()) ? 'varlune-dark' : 'varlune-default';
 }
 
+const adaptedSkins = new Map<SkinDefinition, SkinDefinition>();
+
+/** The built-in skin in the fonts of the operating system. */
 function builtinSkinDefinitionFor(document: Document, skinId: BuiltinSkinId): SkinDefinition {
   const definition = skinId === 'varlune-dark' ? darkSkinDefinition : defaultSkinDefinition;
-  if (!isMacPlatform(document)) return definition;
-  return {
-    ...definition,
-    assets: { ...definition.assets, 'font.base': { type: 'font', source: 'builtin://font/oppo-sans-regular' } },
-    tokens: { ...definition.tokens, 'font.family.base': macBaseFontStack },
-  };
+  const adapted = adaptedSkins.get(definition) ?? builtinSkin(adaptedTo(document, definition));
+  adaptedSkins.set(definition, adapted);
+  return adapted;
+}
+
+function adaptedTo(document: Document, definition: SkinDefinition): SkinDefinition {
+  if (isMacPlatform(document)) {
+    return {
+      ...definition,
+      assets: { ...definition.assets, 'font.base': { type: 'font', source: 'builtin://font/oppo-sans-regular' } },
+      tokens: { ...definition.tokens, 'font.family.base': macBaseFontStack },
+    };
+  }
+  if (!document.defaultView?.navigator.platform.startsWith('Linux')) return definition;
+  // None of the system fonts for the conversation exists there.
+  const transcriptFont = defaultSkinDefinition.tokens['font.family.base'] ?? '';
+  return { ...definition, tokens: { ...definition.tokens, 'font.family.localCliTranscript': transcriptFont } };
 }
 
 function report({ applied, errors }: SkinApplyResult): void {

@@ -15,6 +15,7 @@ export interface SkinTargetRegistration {
 export const skinTargetIdPattern = /^[a-z][A-Za-z0-9]*(?:-[a-z][A-Za-z0-9]*)+$/;
 
 const skinTargetRegistry = new Map<string, SkinTargetRegistration>();
+const byId = new Intl.Collator();
 let sorted: readonly SkinTargetRegistration[] | undefined;
 
 export function registerSkinTarget(registration: SkinTargetRegistration): void {
@@ -28,7 +29,7 @@ export function registerSkinTarget(registration: SkinTargetRegistration): void {
 export const getSkinTarget = (id: string): SkinTargetRegistration | undefined => skinTargetRegistry.get(id);
 
 export function listSkinTargets(): readonly SkinTargetRegistration[] {
-  sorted ??= [...skinTargetRegistry.values()].toSorted((a, b) => a.id.localeCompare(b.id));
+  sorted ??= [...skinTargetRegistry.values()].toSorted((a, b) => byId.compare(a.id, b.id));
   return sorted;
 }
 

@@ -10,7 +10,8 @@ export interface OpenPopup {
 
 const openPopups: OpenPopup[] = [];
 
-export function addPopup(popup: OpenPopup): () => void {
+/** Gives the function that takes the popup away again; it tells whether the focus lay in it or above it. */
+export function addPopup(popup: OpenPopup): () => boolean {
   if (openPopups.length === 0) {
     document.addEventListener('pointerdown', closeByPress, true);
     document.addEventListener('keydown', closeByEscape, true);
@@ -18,12 +19,14 @@ export function addPopup(popup: OpenPopup): () => void {
   openPopups.push(popup);
   return () => {
     const index = openPopups.indexOf(popup);
-    if (index < 0) return;
+    const heldFocus = openPopups.slice(index).some(({ element }) => element.contains(document.activeElement));
     closeFrom(index + 1);
     openPopups.splice(index, 1);
-    if (openPopups.length > 0) return;
-    document.removeEventListener('pointerdown', closeByPress, true);
-    document.removeEventListener('keydown', closeByEscape, true);
+    if (openPopups.length === 0) {
+      document.removeEventListener('pointerdown', closeByPress, true);
+      document.removeEventListener('keydown', closeByEscape, true);
+    }
+    return heldFocus;
   };
 }
 
