@@ -97,7 +97,7 @@ const archiveImportRequest = record({
   replacement: optional(skillReplacementTarget),
   archivePath: optional(nonEmptyText),
 });
-export const archiveImportCodec = defineCodec((value) => archiveImportRequest(value ?? {}));
+export const archiveImportCodec = defineCodec((value = {}) => archiveImportRequest(value));
 export interface ArchiveImportRequest extends Infer<typeof archiveImportRequest> {}
 
 // ---- What a page reports of itself ----
