@@ -1,0 +1,17 @@
+/** What an agent writes is any JSON: these read it without trusting its form. */
+export type JsonObject = Record<string, unknown>;
+
+export const isObject = (value: unknown): value is JsonObject =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+export const objectIn = (value: unknown): JsonObject => (isObject(value) ? value : {});
+
+export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** The text, unless it is empty. */
+export const textIn = (value: unknown): string | undefined =>
+  typeof value === 'string' && value !== '' ? value : undefined;
+
+export const isText = (value: unknown): value is string => typeof value === 'string';
+
+export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);

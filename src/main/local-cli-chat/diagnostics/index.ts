@@ -1,0 +1,2 @@
+export * from './launch-diagnostics.ts';
+export * from './local-cli-diagnostics.ts';
