@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
+import { isLocalCaller, readBody } from '../kit/loopback.ts';
 import { wholeMessage } from './answer.ts';
 import { chatCompletionsAnswer, chatCompletionsBody } from './chat-completions.ts';
 import type { Body } from './concessions.ts';
@@ -42,7 +43,7 @@ export function createBridge({ log = () => {} }: BridgeOptions = {}): Server {
 
   return createServer((request, response) => {
     const path = request.url?.split('?')[0];
-    const route = isLocal(request) ? routes[`${request.method} ${path}`] : undefined;
+    const route = isLocalCaller(request) ? routes[`${request.method} ${path}`] : undefined;
     if (!route)
       return sendJson(response, 404, { type: 'error', error: { type: 'not_found_error', message: 'Not found' } });
     route(request, response).catch((error: unknown) => {
@@ -98,16 +99,11 @@ function protocolOf({ protocol }: Route): Protocol {
 }
 
 async function readMessages(request: IncomingMessage): Promise<MessagesRequest> {
-  const chunks: Buffer[] = [];
-  let size = 0;
-  for await (const chunk of request as AsyncIterable<Buffer>) {
-    size += chunk.length;
-    if (size > REQUEST_MAXIMUM_BYTES) {
-      throw new BridgeFailure('upstream_invalid_request', 'The conversation is too large.', { status: 413 });
-    }
-    chunks.push(chunk);
+  const body = await readBody(request, REQUEST_MAXIMUM_BYTES);
+  if (body === undefined) {
+    throw new BridgeFailure('upstream_invalid_request', 'The conversation is too large.', { status: 413 });
   }
-  const messages = JSON.parse(Buffer.concat(chunks).toString('utf8')) as MessagesRequest;
+  const messages = JSON.parse(body) as MessagesRequest;
   if (!Array.isArray(messages?.messages)) {
     throw new BridgeFailure('bridge_conversion_failed', 'The request holds no messages.');
   }
@@ -125,12 +121,6 @@ function untilClosed(response: ServerResponse): AbortSignal {
     else controller.abort();
   });
   return controller.signal;
-}
-
-/** Pages in a browser reach loopback servers too, under names of their own. */
-function isLocal({ headers }: IncomingMessage): boolean {
-  const host = headers.host?.replace(/:\d+$/, '');
-  return (host === '127.0.0.1' || host === 'localhost') && headers.origin === undefined;
 }
 
 function failureOf(error: unknown): BridgeFailure {
