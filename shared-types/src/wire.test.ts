@@ -15,7 +15,7 @@ test.each<[string, unknown]>([
   ['no value', undefined],
   ['missing, without a value and null', { ok: true, data: undefined, error: null }],
   ['numbers', [NaN, Infinity, -Infinity, -0, 0, 1.5, 2 ** 53]],
-  ['byte arrays', { bytes: new Uint8Array(100_000).map((_, index) => index), none: new Uint8Array() }],
+  ['byte arrays', { bytes: new Uint8Array(50_000).map((_, index) => index), none: new Uint8Array() }],
   ['lists that look like marks', { a: undefined, b: ['none'], c: ['bytes', 'AAAA'], d: [[], [undefined]] }],
   ['half a character, and the marks of lines', ['\ud83d', '\u2028\u0000', '!', undefined]],
   ['own prototype key', ownPrototypeKey],

@@ -73,12 +73,15 @@ function untag(value: unknown): unknown {
 const mapMembers = (value: object, change: (member: unknown) => unknown): object =>
   Object.fromEntries(Object.entries(value).map(([key, member]) => [key, change(member)]));
 
+/** In pieces that fit an argument list; a multiple of three bytes needs no filling at its end. */
+const PIECE = 3 * 8192;
+
 function toBase64(bytes: Uint8Array): string {
-  let characters = '';
-  for (let start = 0; start < bytes.length; start += 0x8000) {
-    characters += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+  let text = '';
+  for (let start = 0; start < bytes.length; start += PIECE) {
+    text += btoa(Reflect.apply(String.fromCharCode, undefined, bytes.subarray(start, start + PIECE)));
   }
-  return btoa(characters);
+  return text;
 }
 
 function fromBase64(text: string): Uint8Array {

@@ -91,6 +91,7 @@ const activityPlan = refined(
     if (totalCount !== steps.length || completedCount !== completed) refuse('counts must match steps');
   },
 );
+export interface ActivityPlan extends Infer<typeof activityPlan> {}
 
 export const sessionActivitySummary = record({
   plan: activityPlan,
