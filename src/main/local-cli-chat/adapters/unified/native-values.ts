@@ -1,0 +1,25 @@
+import { cutGraphemes } from '#app-shared/base/text.ts';
+
+export const finiteIn = (value: unknown): number | undefined =>
+  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
+
+export const countIn = (value: unknown): number | undefined => {
+  const number = finiteIn(value);
+  return number !== undefined && number >= 0 ? number : undefined;
+};
+
+/** The UTC text that the records hold, of a time in seconds, in milliseconds or as any date text. */
+export function timeIn(value: unknown): string | undefined {
+  const date = new Date(millisecondsIn(value));
+  return Number.isNaN(date.getTime()) ? undefined : date.toISOString();
+}
+
+function millisecondsIn(value: unknown): number {
+  if (typeof value === 'string') return Date.parse(value);
+  const number = finiteIn(value) ?? NaN;
+  const isSeconds = number < 10_000_000_000;
+  return isSeconds ? number * 1000 : number;
+}
+
+/** The title that an agent gives a session, as lists show it. Empty when there is nothing to show. */
+export const normalizeSessionTitle = (title: string): string => cutGraphemes(title.replace(/\s+/g, ' ').trim(), 255);
