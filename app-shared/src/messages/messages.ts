@@ -11,6 +11,8 @@ export type MessageCatalog = typeof enMessages;
 export type MessageKey = KeyPath<MessageCatalog>;
 export type MessageParameters = Readonly<Record<string, string | number | boolean | null | undefined>>;
 
+export { enMessages, zhHansMessages };
+
 const catalogs: Readonly<Record<LocaleCode, MessageCatalog>> = { en: enMessages, 'zh-Hans': zhHansMessages };
 
 export const isLocaleCode = (value: unknown): value is LocaleCode =>

@@ -1,0 +1,203 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, mount } from '@vue/test-utils';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { defineComponent, h, nextTick, ref } from 'vue';
+import { skinIconAssets } from '#pages/assets/icons/index.ts';
+import {
+  installTooltips,
+  UiButton,
+  UiDialog,
+  UiField,
+  UiIconButton,
+  UiInput,
+  UiMenu,
+  UiMenuItem,
+  UiSelect,
+  UiSplitHandle,
+  UiTabs,
+} from './index.ts';
+import { popupPosition } from './popup-position.ts';
+
+enableAutoUnmount(afterEach);
+beforeEach(() => document.body.replaceChildren());
+
+const focused = () => document.activeElement?.textContent?.trim();
+const settle = async () => {
+  for (let turn = 0; turn < 5; turn += 1) await nextTick();
+};
+async function press(key: string, options: KeyboardEventInit = {}) {
+  const target = document.activeElement ?? document.body;
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options }));
+  await settle();
+}
+const onPage = { attachTo: document.body };
+
+describe('a menu', () => {
+  const chosen = vi.fn();
+  const session = () =>
+    mount(
+      defineComponent(
+        () => () =>
+          h(UiMenu, null, {
+            trigger: (trigger: object) => h('button', trigger, 'Session'),
+            default: () => [
+              h(UiMenuItem, { onSelect: () => chosen('pin') }, () => 'Pin'),
+              h(UiMenuItem, { disabled: true }, () => 'Open'),
+              h(UiMenu, null, {
+                trigger: (trigger: object) => h(UiMenuItem, trigger, () => 'Model'),
+                default: () => h(UiMenuItem, { onSelect: () => chosen('sonnet') }, () => 'Sonnet'),
+              }),
+            ],
+          }),
+      ),
+      onPage,
+    ).get<HTMLButtonElement>('button');
+
+  it('is walked with the keys, into a submenu and out of all after a choice', async () => {
+    const trigger = session();
+    trigger.element.focus();
+    await trigger.trigger('click');
+    await settle();
+    expect(focused()).toBe('Pin');
+    await press('ArrowUp');
+    expect(focused()).toBe('Model');
+    await press('ArrowRight');
+    expect(focused()).toBe('Sonnet');
+    await press('ArrowLeft');
+    expect([focused(), document.querySelectorAll('[role=menu]').length]).toEqual(['Model', 1]);
+    await press('ArrowRight');
+    (document.activeElement as HTMLElement).click();
+    await settle();
+    expect(chosen.mock.calls).toEqual([['sonnet']]);
+    expect([focused(), document.querySelectorAll('[role=menu]').length]).toEqual(['Session', 0]);
+  });
+
+  it('closes by Escape alone, without the dialog below it, and by a press elsewhere', async () => {
+    const trigger = session();
+    const heardBelow = vi.fn();
+    document.addEventListener('keydown', heardBelow);
+    await trigger.trigger('click');
+    await settle();
+    await press('Escape');
+    expect([document.querySelectorAll('[role=menu]').length, heardBelow.mock.calls.length]).toEqual([0, 0]);
+    document.removeEventListener('keydown', heardBelow);
+
+    await trigger.trigger('click');
+    await settle();
+    document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    await settle();
+    expect(document.querySelectorAll('[role=menu]').length).toBe(0);
+  });
+});
+
+it('a select shows its choice and takes another', async () => {
+  const options = ['Ask', 'Full access'].map((label, value) => ({ value, label }));
+  const select = mount(UiSelect, { ...onPage, props: { options, modelValue: 1, placeholder: 'None' } });
+  expect(select.get('[role=combobox]').text()).toBe('Full access');
+  await select.get('[role=combobox]').trigger('click');
+  await settle();
+  expect(focused()).toBe('Full access');
+  await press('a');
+  (document.activeElement as HTMLElement).click();
+  expect(select.emitted('update:modelValue')).toEqual([[0]]);
+});
+
+it('a field names its control and says what is wrong with it', async () => {
+  const error = ref<string>();
+  const field = mount(
+    defineComponent(() => () => h(UiField, { label: 'Name', hint: 'Shown', error: error.value }, () => h(UiInput))),
+  );
+  const input = field.get('input');
+  expect(field.get('label').attributes('for')).toBe(input.attributes('id'));
+  expect([input.attributes('aria-invalid'), field.get('.ui-hint').text()]).toEqual([undefined, 'Shown']);
+  error.value = 'Taken';
+  await nextTick();
+  expect([input.attributes('aria-invalid'), field.get('.ui-hint').text()]).toEqual(['true', 'Taken']);
+  expect(input.attributes('aria-describedby')).toBe(field.get('.ui-hint').attributes('id'));
+});
+
+it('a busy button keeps its words and takes no second click', async () => {
+  const button = mount(UiButton, { props: { busy: true }, slots: { default: 'Save' } });
+  await button.trigger('click');
+  expect([button.text(), button.attributes('aria-busy'), button.emitted('click')]).toEqual(['Save', 'true', undefined]);
+});
+
+it('tabs follow the arrow keys', async () => {
+  const options = ['a', 'b', 'c'].map((value) => ({ value, label: value, disabled: value === 'b' }));
+  const tabs = mount(UiTabs, { ...onPage, props: { options, modelValue: 'a' } });
+  tabs.get<HTMLElement>('[aria-selected=true]').element.focus();
+  await press('ArrowRight');
+  expect(tabs.emitted('update:modelValue')).toEqual([['c']]);
+});
+
+describe('a dialog', () => {
+  it('holds the keyboard while it is open and gives it back', async () => {
+    const opener = document.createElement('button');
+    document.body.append(opener);
+    opener.focus();
+    const dialog = mount(UiDialog, {
+      ...onPage,
+      props: { title: 'Rename', open: true, 'onUpdate:open': (open) => dialog.setProps({ open }) },
+      slots: { default: '<input>', actions: '<button>Done</button>' },
+    });
+    await settle();
+    const element = document.querySelector('[role=dialog]');
+    expect(document.activeElement?.tagName).toBe('INPUT');
+    element?.querySelector<HTMLElement>('footer button')?.focus();
+    await press('Tab');
+    expect(document.activeElement?.getAttribute('aria-label')).toBeTruthy();
+    await press('Tab', { shiftKey: true });
+    expect(focused()).toBe('Done');
+    await press('Escape');
+    expect([document.querySelector('[role=dialog]'), document.activeElement === opener]).toEqual([null, true]);
+  });
+
+  it('that is locked closes only by its own buttons', async () => {
+    const dialog = mount(UiDialog, { ...onPage, props: { title: 'Update', open: true, locked: true } });
+    await settle();
+    await press('Escape');
+    document.querySelector<HTMLElement>('.ui-scrim')?.click();
+    expect(dialog.emitted('update:open')).toBeUndefined();
+  });
+});
+
+it('one tooltip serves the page and hides from a press until the pointer returns', async () => {
+  vi.useFakeTimers();
+  installTooltips(document);
+  const button = mount(UiIconButton, { ...onPage, props: { icon: skinIconAssets.copySider, label: 'Copy' } });
+  const tip = () => document.querySelector('[role=tooltip]')?.textContent;
+  const point = (target: Element) => {
+    target.dispatchEvent(new Event('pointerover', { bubbles: true }));
+    vi.advanceTimersByTime(500);
+  };
+  point(button.get('svg').element);
+  expect(tip()).toBe('Copy');
+  await button.trigger('pointerdown');
+  point(button.element);
+  expect(tip()).toBeUndefined();
+  point(document.body);
+  point(button.element);
+  expect(tip()).toBe('Copy');
+  point(document.body);
+  expect(tip()).toBeUndefined();
+  vi.useRealTimers();
+});
+
+it('a pane keeps within its limits', async () => {
+  const handle = mount(UiSplitHandle, { props: { label: 'Files', modelValue: 100, minimum: 90, reversed: true } });
+  await handle.trigger('keydown', { key: 'ArrowRight' });
+  await handle.trigger('keydown', { key: 'ArrowLeft' });
+  expect(handle.emitted('update:modelValue')).toEqual([[90], [106]]);
+});
+
+it.each([
+  ['below', { top: 100, left: 50 }, 'bottom-start', { left: 50, top: 124 }],
+  ['above where there is no room below', { top: 550, left: 50 }, 'bottom-start', { left: 50, top: 446 }],
+  ['flush with the end', { top: 100, left: 500 }, 'bottom-end', { left: 340, top: 124 }],
+  ['inside the window', { top: 100, left: 780 }, 'bottom-start', { left: 592, top: 124 }],
+  ['to the left where there is no room to the right', { top: 100, left: 700 }, 'right-start', { left: 496, top: 100 }],
+] as const)('a popup lies %s', (_where, { top, left }, placement, expected) => {
+  const anchor = { top, left, right: left + 40, bottom: top + 20 } as DOMRectReadOnly;
+  const place = popupPosition(anchor, { width: 200, height: 100 }, placement, { width: 800, height: 600 });
+  expect(place).toEqual(expected);
+});
