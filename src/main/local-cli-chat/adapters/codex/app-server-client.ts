@@ -1,0 +1,163 @@
+import { type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts';
+import { Emitter } from '#app-shared/base/disposables.ts';
+import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
+import { readLines } from '../../../kit/lines.ts';
+import { type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import type { AppServerProcess } from './app-server-process.ts';
+import {
+  type CodexInteraction,
+  isCodexInteraction,
+  resultWithoutUser,
+  toCodexInteraction,
+} from './codex-interactions.ts';
+import { CodexJsonRpcConnection, type CodexNotification, type CodexServerRequest } from './json-rpc-connection.ts';
+
+export interface CodexProtocolTrace {
+  direction: 'stdin' | 'stdout' | 'stderr';
+  payload: unknown;
+}
+
+export interface CodexClientOptions {
+  clientName?: string;
+  /** Sees whole messages: whoever keeps them takes credentials out. */
+  onProtocolTrace?: (trace: CodexProtocolTrace) => void;
+  clock?: Clock;
+}
+
+export interface CodexTurnStart {
+  operationId: string;
+  threadId: string;
+  input: readonly unknown[];
+  /** Only with a change of the permission mode. */
+  permissions?: { approvalPolicy: string; sandboxPolicy: object };
+}
+
+type InteractionHandler = (interaction: CodexInteraction) => Promise<InteractionResponse>;
+
+const INITIALIZE_MS = 60_000;
+/** Threads can be long. */
+const READ_MS = 60_000;
+
+/** What the host asks of one app-server, and what that asks and tells. */
+export class CodexAppServerClient {
+  readonly #connection: CodexJsonRpcConnection;
+  readonly #notifications = new Emitter<CodexNotification>();
+  readonly #clientName: string;
+  #interactionHandler: InteractionHandler | undefined;
+  #nextTurnSelection: { model: string; effort?: string } | undefined;
+  #isStartingTurn = false;
+
+  constructor({ child, ended }: AppServerProcess, options: CodexClientOptions = {}) {
+    const { clientName = 'varlune_desktop', onProtocolTrace: trace, clock = systemClock } = options;
+    this.#clientName = clientName;
+    this.#connection = new CodexJsonRpcConnection(child, {
+      clock,
+      onNotification: (notification) => this.#notifications.emit(notification),
+      onRequest: (request) => (isCodexInteraction(request) ? this.#interact(request) : undefined),
+      onMessage: trace && ((direction, payload) => trace({ direction, payload })),
+    });
+    readLines(child.stderr, {
+      onLine: (line) => trace?.({ direction: 'stderr', payload: line }),
+      maximumBytes: 1024 * 1024,
+    });
+    void ended.then(({ exitCode, signal, error }) =>
+      this.#connection.close(error ?? new Error(`Codex app-server exited (code=${exitCode}, signal=${signal})`)),
+    );
+  }
+
+  async initialize(): Promise<void> {
+    const clientInfo = { name: this.#clientName, title: 'Varlune Desktop', version: '1.0.7' };
+    const capabilities = { experimentalApi: true, requestAttestation: false };
+    try {
+      await this.#connection.request('initialize', { clientInfo, capabilities }, INITIALIZE_MS);
+    } catch (error) {
+      throw error instanceof TimeoutError ? new Error('codex_initialization_timeout') : error;
+    }
+    await this.#connection.notify('initialized');
+  }
+
+  onNotification(listener: (notification: CodexNotification) => void): () => void {
+    return this.#notifications.on(listener);
+  }
+
+  /** Without a handler everything that Codex asks of the user is refused. */
+  setInteractionHandler(handler: InteractionHandler | undefined): void {
+    this.#interactionHandler = handler;
+  }
+
+  threadStart(params: object): Promise<JsonObject> {
+    return this.#ask('thread/start', params);
+  }
+
+  threadResume(params: { threadId: string } & JsonObject): Promise<JsonObject> {
+    return this.#ask('thread/resume', params, READ_MS);
+  }
+
+  threadRead(params: { threadId: string; includeTurns: boolean }): Promise<JsonObject> {
+    return this.#ask('thread/read', params, READ_MS);
+  }
+
+  setThreadName(threadId: string, name: string): Promise<JsonObject> {
+    return this.#ask('thread/name/set', { threadId, name });
+  }
+
+  archiveThread(threadId: string): Promise<JsonObject> {
+    return this.#ask('thread/archive', { threadId });
+  }
+
+  unarchiveThread(threadId: string): Promise<JsonObject> {
+    return this.#ask('thread/unarchive', { threadId });
+  }
+
+  deleteThread(threadId: string): Promise<JsonObject> {
+    return this.#ask('thread/delete', { threadId });
+  }
+
+  skillsList(params: { cwds?: string[]; forceReload?: boolean } = {}): Promise<JsonObject> {
+    return this.#ask('skills/list', params);
+  }
+
+  mcpServerStatusList(params: { threadId?: string; detail?: string; cursor?: string } = {}): Promise<JsonObject> {
+    return this.#ask('mcpServerStatus/list', params);
+  }
+
+  async turnInterrupt(params: { threadId: string; turnId: string }): Promise<void> {
+    await this.#ask('turn/interrupt', params);
+  }
+
+  setModelForNextTurn(model: string, effort?: string): void {
+    this.#nextTurnSelection = { model, effort: effort || undefined };
+  }
+
+  /** Gives the id of the turn that took the message. A second start would steer the first, so it has to wait its turn. */
+  async turnStart({ operationId, permissions, ...turn }: CodexTurnStart): Promise<string | undefined> {
+    if (this.#isStartingTurn) throw new Error('A Codex input is already waiting for acceptance');
+    const selection = this.#nextTurnSelection;
+    this.#isStartingTurn = true;
+    try {
+      const params = { ...turn, ...permissions, ...selection, clientUserMessageId: operationId };
+      const answer = await this.#ask('turn/start', params);
+      if (this.#nextTurnSelection === selection) this.#nextTurnSelection = undefined;
+      return textIn(objectIn(answer.turn).id) ?? textIn(answer.turnId) ?? textIn(answer.id);
+    } finally {
+      this.#isStartingTurn = false;
+    }
+  }
+
+  async #ask(method: string, params: object, timeoutMs?: number): Promise<JsonObject> {
+    return objectIn(await this.#connection.request(method, params, timeoutMs));
+  }
+
+  async #interact(request: CodexServerRequest): Promise<JsonObject> {
+    const result = resultWithoutUser(request);
+    if (result) return result;
+    if (!this.#interactionHandler) throw new Error('No Codex interaction handler is registered');
+    const interaction = toCodexInteraction(request);
+    return interaction.toResult(await this.#interactionHandler(interaction));
+  }
+}
+
+/** The thread that a notification is about. */
+export function codexThreadIdOf({ threadId, thread, turn }: JsonObject): string | undefined {
+  return textIn(threadId) ?? textIn(objectIn(thread).id) ?? textIn(objectIn(turn).threadId);
+}
