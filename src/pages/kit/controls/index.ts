@@ -22,4 +22,5 @@ export { default as UiSpinner } from './UiSpinner.vue';
 export { default as UiSplitHandle } from './UiSplitHandle.vue';
 export { default as UiSwitch } from './UiSwitch.vue';
 export { default as UiTabs } from './UiTabs.vue';
+export { default as UiTextarea } from './UiTextarea.vue';
 export { default as UiWorking } from './UiWorking.vue';
