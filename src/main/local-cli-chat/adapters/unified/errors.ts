@@ -6,7 +6,7 @@ import type {
   UnifiedError,
   UnifiedErrorContext,
 } from '#shared-types/local-cli-chat/errors.ts';
-import { isText, type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { isText, objectIn, textIn } from '../claude/json.ts';
 import {
   classifyErrorCategory,
   classifyErrorCode,
@@ -15,6 +15,7 @@ import {
   policyOfWording,
 } from './error-wording.ts';
 import { normalizeNativeError } from './native-error-normalizer.ts';
+import { jsonIn } from './native-values.ts';
 import { redactErrorText } from './redact-error-text.ts';
 
 export { isGatewayQuotaMessage, isSubscriptionLimitMessage, subscriptionLimitScope } from './error-wording.ts';
@@ -111,7 +112,7 @@ function verdictOfBridge(message: string): Verdict | undefined {
   if (!BRIDGE_MARKER.test(message)) return undefined;
   const [, code = '', payload = ''] = BRIDGE_MARKER.exec(messageWithin(message) ?? message) ?? [];
   if (!Object.hasOwn(bridgePolicies, code)) return undefined;
-  const upstream = jsonIn(payload).upstream_message;
+  const upstream = objectIn(jsonIn(payload)).upstream_message;
   const details = redactErrorText(isText(upstream) ? upstream : payload);
   return { code, ...bridgePolicies[code]!, details, normalizationSource: 'bridge' };
 }
@@ -119,16 +120,8 @@ function verdictOfBridge(message: string): Verdict | undefined {
 /** Agents hand on the body of the answer, in which the mark is escaped once more. */
 function messageWithin(message: string): string | undefined {
   for (const text of [message, ...message.split('\n')]) {
-    const within = objectIn(jsonIn(text.slice(Math.max(text.indexOf('{'), 0))).error).message;
+    const within = objectIn(objectIn(jsonIn(text.slice(Math.max(text.indexOf('{'), 0)))).error).message;
     if (isText(within) && BRIDGE_MARKER.test(within)) return within;
   }
   return undefined;
-}
-
-function jsonIn(text: string): JsonObject {
-  try {
-    return objectIn(JSON.parse(text));
-  } catch {
-    return {};
-  }
 }

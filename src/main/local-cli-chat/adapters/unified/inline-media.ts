@@ -1,5 +1,6 @@
 /** Images that travel as text inside the results of tools. */
-import { isObject, isText, type JsonObject, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { jsonIn } from './native-values.ts';
 
 export interface InlineMedia {
   data: Uint8Array;
@@ -44,13 +45,8 @@ function* decoded(payload: string, { mimeType, media_type: mediaType }: JsonObje
 
 function contentWithin(text: string): unknown {
   const trimmed = text.trim();
-  if (!trimmed.startsWith('{') || !trimmed.endsWith('}')) return undefined;
-  try {
-    const { content } = JSON.parse(trimmed) as JsonObject;
-    return Array.isArray(content) ? content : undefined;
-  } catch {
-    return undefined;
-  }
+  const { content } = objectIn(trimmed.startsWith('{') && trimmed.endsWith('}') ? jsonIn(trimmed) : undefined);
+  return Array.isArray(content) ? content : undefined;
 }
 
 /** Node decodes anything: what does not come out the same when written again was no base64. */

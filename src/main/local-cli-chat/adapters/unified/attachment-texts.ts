@@ -1,0 +1,32 @@
+/** How a file that is no image travels inside a message, and how it is found again in the agent's own records. */
+import { isText } from '../claude/json.ts';
+import { jsonIn } from './native-values.ts';
+
+const SENTENCE = 'Use the local file at this absolute path as an attachment: ';
+const MARKER = new RegExp(`${SENTENCE}("(?:[^"\\\\]|\\\\.)*")`, 'g');
+
+/** For Codex. */
+export const formatAttachmentPathMarker = (path: string): string => `${SENTENCE}${JSON.stringify(path)}`;
+
+export type AttachmentSegment = { type: 'text'; text: string } | { type: 'file'; path: string };
+
+export function splitAttachmentMarkers(text: string): AttachmentSegment[] {
+  const segments: AttachmentSegment[] = [];
+  let end = 0;
+  for (const { 0: marker, 1: literal = '', index } of text.matchAll(MARKER)) {
+    const path = jsonIn(literal);
+    const isOurs = isText(path) && path !== '' && formatAttachmentPathMarker(path) === marker;
+    if (!isOurs) continue;
+    if (index > end) segments.push({ type: 'text', text: text.slice(end, index) });
+    segments.push({ type: 'file', path });
+    end = index + marker.length;
+  }
+  if (end < text.length || segments.length === 0) segments.push({ type: 'text', text: text.slice(end) });
+  return segments;
+}
+
+/** For Claude Code. */
+export const formatAttachmentReference = (path: string): string => `@${path}`;
+
+export const parseAttachmentReference = (text: string): string | undefined =>
+  /^@(?:\/|[a-z]:[\\/]|\\\\)[^\r\n]*$/i.test(text) ? text.slice(1) : undefined;
