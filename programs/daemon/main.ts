@@ -15,6 +15,9 @@ const workspaces = join(home, 'workspaces');
 const pidFile = join(folder, 'pid');
 const portFile = join(folder, 'port');
 
+/** Running answers get this long when the daemon ends. */
+const GOODBYE_MS = 1000;
+
 const read = (path: string): string => {
   try {
     return readFileSync(path, 'utf8').trim();
@@ -69,7 +72,8 @@ function shutDown(): void {
     rmSync(portFile, { force: true });
     rmSync(pidFile, { force: true });
   }
-  process.exit();
+  server.close(() => process.exit());
+  setTimeout(() => process.exit(), GOODBYE_MS);
 }
 
 /** The first writer decides: the host writes the same file when the daemon is late. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 
@@ -47,13 +47,17 @@ export function misbehave(faults: DaemonFaults): void {
     spawn(process.execPath, ['-e', child], { stdio: 'ignore' });
   }
 
-  const server = createServer((request, response) => {
-    if (faults.isSilent) return;
+  const answer = (path: string | undefined, response: ServerResponse): void => {
     const normal = { pid: process.pid, version, wssConnected: true, uptime: process.uptime() };
-    const answer = typeof health === 'string' ? health : JSON.stringify({ ...normal, ...health });
+    const healthText = typeof health === 'string' ? health : JSON.stringify({ ...normal, ...health });
     response.writeHead(status, { 'content-type': 'application/json' });
-    response.end(request.url === '/health' ? answer : '{"ok":true}', () => {
-      if (request.url === '/shutdown' && !faults.refusesToDie) process.exit();
+    response.end(path === '/health' ? healthText : '{"ok":true}', () => {
+      if (path === '/shutdown' && !faults.refusesToDie) process.exit();
+    });
+  };
+  const server = createServer((request, response) => {
+    request.resume().once('end', () => {
+      if (!faults.isSilent) answer(request.url, response);
     });
   });
   server.listen(0, '127.0.0.1', () => {

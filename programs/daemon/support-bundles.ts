@@ -77,15 +77,15 @@ export class SupportBundles {
       tell('completed', 100, { bundleId });
     } catch {
       tell('failed', 100, refusal('UploadFailed'));
-    } finally {
-      await rm(join(this.#options.inputs, requestId), { recursive: true, force: true });
     }
   }
 
   async #pack({ requestId, desktopAppVersion, locale }: SupportBundleRequest) {
     const { inputs, readLog, version } = this.#options;
     const system = { platform: platform(), release: release(), arch: arch() };
-    const logs = { ...(await readLogs(join(inputs, requestId))), 'daemon.log': readLog() };
+    const input = join(inputs, requestId);
+    const logs = { ...(await readLogs(input)), 'daemon.log': readLog() };
+    await rm(input, { recursive: true, force: true });
     const content = {
       createdAt: new Date().toISOString(),
       desktopAppVersion,
