@@ -10,7 +10,7 @@ export interface SettingsAnswer extends JsonObject {
 /** From the least to the most. */
 const EFFORT_LEVELS = ['low', 'medium', 'high', 'xhigh', 'max'];
 
-/** Whether Claude Code runs with exactly these settings. */
+/** Whether Claude Code runs with these settings. */
 export function routeSettingsConfirmed(answer: SettingsAnswer, settings: ClaudeFlagSettings): boolean {
   const effective = objectIn(answer.effective);
   const applied = objectIn(answer.applied);
@@ -20,15 +20,16 @@ export function routeSettingsConfirmed(answer: SettingsAnswer, settings: ClaudeF
     Object.entries(settings.env).every(([name, value]) => env[name] === value) &&
     effective.model === model &&
     applied.model === model &&
-    (!availableModels || isSameList(effective.availableModels, availableModels)) &&
+    (!availableModels || includesAll(effective.availableModels, availableModels)) &&
     (effective.effortLevel == null || effective.effortLevel === effortLevel) &&
     isEffortFor(effortLevel, applied.effort) &&
     effective.autoCompactWindow == null
   );
 }
 
-const isSameList = (value: unknown, expected: readonly string[]): boolean =>
-  isTextList(value) && value.length === expected.length && value.every((text, index) => text === expected[index]);
+/** Claude Code adds a new list to the one that it was started with. */
+const includesAll = (value: unknown, expected: readonly string[]): boolean =>
+  isTextList(value) && expected.every((text) => value.includes(text));
 
 /** Some models have no levels at all, others lack the highest and take the next one below. */
 function isEffortFor(requested: string, applied: unknown): boolean {
