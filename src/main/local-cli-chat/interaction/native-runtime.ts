@@ -1,0 +1,146 @@
+/** One running agent, whichever it is, as session execution drives it. The launcher provides it. */
+import type {
+  ContextUsage,
+  ContextUsageReport,
+  SessionActivitySummary,
+} from '#shared-types/local-cli-chat/activity.ts';
+import type { ErrorCategory, ErrorStage, UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
+import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
+import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import type { NativeInput } from '../adapters/unified/native-input-mapper.ts';
+import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+
+export type RuntimeMcpServer =
+  | { key: string; transport: 'http'; url: string; headers?: Record<string, string> }
+  | { key: string; transport: 'stdio'; command: string; args?: string[]; env?: Record<string, string> };
+
+/** What became of a message that was handed to the agent. */
+export type DispatchOutcome =
+  | { status: 'accepted'; turnId: string }
+  | { status: 'rejected'; error: DispatchError }
+  | { status: 'acceptance_unknown' };
+
+export interface DispatchError {
+  category: ErrorCategory;
+  code: string;
+  retryable: boolean;
+  stage?: ErrorStage;
+  context?: UnifiedError['context'];
+}
+
+export interface NativeRuntimeHandle {
+  readonly session: SessionRef;
+  readonly runtimeInstanceId: string;
+  readonly appliedRouteEvidence: RouteEvidence;
+  readonly mcpStartup?: { readonly outcome: Promise<{ status: 'ready' | 'failed' | 'cancelled'; error?: unknown }> };
+
+  sendNative(
+    input: NativeInput & { presentation?: 'internal_control' },
+    permissionMode: PermissionMode,
+  ): Promise<DispatchOutcome>;
+  interrupt(turn: { session: SessionRef; turnId: string }): Promise<unknown>;
+  discardAcceptanceUnknown(input: { session: SessionRef; operationId: string }): void;
+  changeModel(
+    modelId: string,
+    reasoningEffort: string | undefined,
+    contextWindowTokens: number,
+    maximumOutputTokens: number | undefined,
+    availableModels: readonly string[],
+  ): Promise<void> | void;
+  discoverSkills(): Promise<unknown>;
+  mutateSession(mutation: { method: 'rename'; name: string } | { method: 'archive' | 'unarchive' }): Promise<unknown>;
+  stop(): Promise<void>;
+  forceKillTree(runtimeInstanceId: string): Promise<void>;
+
+  // ---- Claude Code only ----
+  /** Counts the runs of the model bridge, for a process that reaches its model through it. */
+  readonly bridgeGeneration?: number;
+  readonly initialContextUsage?: ContextUsage;
+  readonly nativeTitleGenerationEnabled?: boolean;
+  getContextUsage?(detail: ContextUsageReport['detail']): Promise<ContextUsageReport>;
+  generateSessionTitle?(request: {
+    generationId: string;
+    turnId: string;
+    description: string;
+  }): Promise<Omit<NativeTitleSettlement, 'runtimeInstanceId' | 'generationId' | 'turnId'>>;
+  discardNativeTitleGeneration?(generationId: string): void;
+  getMcpServerStatus?(): Promise<{ name: string; status: string; displayName?: string }[]>;
+  applyMcpServers?(servers: readonly RuntimeMcpServer[], disabledNames?: readonly string[]): Promise<void>;
+  listPlugins?(): Promise<unknown[]>;
+  getPluginDetails?(pluginKey: string, scope: string): Promise<unknown>;
+  managePlugin?(
+    request: { pluginKey: string; scope: string; action: string },
+    isCurrent: () => boolean,
+  ): Promise<unknown>;
+  reloadPlugins?(pluginKey: string): Promise<unknown>;
+  getActivitySummary?(): SessionActivitySummary;
+  resolveNativeActivityTask?(activityId: string): string | undefined;
+  resolveNativeScheduledActivity?(activityId: string): string | undefined;
+  isActivityRunningAndStoppable?(activityId: string): boolean;
+  isActivityScheduledAndStoppable?(activityId: string): boolean;
+  stopActivity?(nativeTaskId: string): Promise<unknown>;
+  clearActivityMappings?(): void;
+  interruptActivities?(): void;
+}
+
+/** A question of the agent to the user. A refused one has to be denied to the agent. */
+export interface NativeInteraction {
+  runtimeInstanceId: string;
+  nativeRequestId: string | number;
+  request: InteractionRequest;
+  respond(response: InteractionResponse): Promise<void>;
+  expire(): void;
+}
+
+export interface ProcessExit {
+  expected: boolean;
+  exitCode: number | null;
+  signal: string | null;
+  error?: UnifiedError;
+}
+
+export type NativeComposerEvent =
+  | { vendorType: 'claude_code'; event: unknown }
+  | { vendorType: 'codex'; notification: { method: string; params?: unknown } };
+
+export interface NativeTitleSettlement {
+  runtimeInstanceId: string;
+  generationId: string;
+  turnId: string;
+  requestId: string;
+  outcome: 'generated' | 'retryable_null' | 'protocol_mismatch' | 'native_error' | 'closed' | 'wait_timed_out';
+  durationMs: number;
+}
+
+export interface RuntimeLaunchRequest {
+  /** The operation that needs the process. */
+  diagnosticId?: string;
+  vendorType: VendorType;
+  /** Absent at a start: the launcher makes the session. */
+  nativeSessionId?: string;
+  operation: 'start' | 'resume';
+  persistenceMode: PersistenceMode;
+  supplierId: string;
+  modelId: string;
+  requestedReasoningEffort?: string;
+  permissionMode: PermissionMode;
+  workingDirectory: string;
+  projectRoot?: string;
+  mcpServers?: readonly RuntimeMcpServer[];
+  executablePath?: string;
+}
+
+/** What the process has to say, from the first moment on: also before its launch has been answered. */
+export interface RuntimeCallbacks {
+  /** Answers the events that it has caused so far. */
+  onRuntimeInput(input: RuntimeInput): readonly UnifiedEvent[];
+  onInteraction(interaction: NativeInteraction): Promise<InteractionRequest>;
+  onInteractionCancelled(runtimeInstanceId: string, nativeRequestId: string | number): void;
+  onPermissionModeConfirmed(runtimeInstanceId: string, permissionMode: PermissionMode): void;
+  onNativeComposerEvent(event: NativeComposerEvent): void;
+  onNativeTitleControlSettled(settlement: NativeTitleSettlement): void;
+  /** Comes after everything that the process has said. */
+  onProcessExit(exit: ProcessExit): void;
+}

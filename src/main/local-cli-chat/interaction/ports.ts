@@ -1,0 +1,193 @@
+/** What the parts of session execution know of each other. */
+import type { ResultEnvelope, VoidResult } from '#shared-types/local-cli-chat/errors.ts';
+import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
+import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
+import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
+import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
+import type { PermissionMode, PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type {
+  ConfigurationState,
+  DraftSession,
+  ExecutionSelection,
+  RuntimeSnapshot,
+  SelectionChoice,
+} from '#shared-types/local-cli-chat/snapshots.ts';
+import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
+import type { PermissionModeState } from '../runtime/permission-modes.ts';
+import type {
+  NativeComposerEvent,
+  NativeInteraction,
+  NativeRuntimeHandle,
+  NativeTitleSettlement,
+} from './native-runtime.ts';
+
+/** Whoever asked for something: fails once his sign-in, his lease or his remote access has ended. Asked after every wait. */
+export interface Caller {
+  check(): void;
+}
+
+/** The right of one request to act for a signed-in window. */
+export interface AuthorizationLease {
+  readonly authEpoch: string;
+  assertCurrent(): boolean;
+}
+
+// ---- Events ----
+
+export interface RevisionClock {
+  current(): number;
+  next(): number;
+}
+
+/** The one way out for events. Whoever takes a revision emits its event in the same synchronous step. */
+export interface EventOutlet {
+  emit(events: readonly UnifiedEvent[]): void;
+  setSink(sink: (batch: readonly UnifiedEvent[]) => void): void;
+}
+
+/**
+ * Folds what happens in a session into its snapshot. An "input.accepted" for a turn that has already ended must not
+ * start it again: the agent may have been faster than its answer.
+ */
+export interface SessionReducer {
+  /** The state itself, not a copy: read it, neither keep nor change it. */
+  readonly snapshot: Readonly<RuntimeSnapshot>;
+  getSnapshot(): RuntimeSnapshot;
+  apply(input: RuntimeInput): UnifiedEvent[];
+  setConfigurationState(state?: ConfigurationState): UnifiedEvent[];
+  replaceAppliedRouteEvidence(evidence: RouteEvidence): void;
+  replaceRuntimeInstance(runtimeInstanceId: string): UnifiedEvent[];
+}
+
+export interface SessionReducerOptions {
+  session: SessionRef;
+  runtimeInstanceId: string;
+  permissionMode: PermissionMode;
+  persistenceMode: PersistenceMode;
+  processState: RuntimeSnapshot['processState'];
+  selection: ExecutionSelection;
+  appliedRouteEvidence: RouteEvidence;
+  contextUsage?: RuntimeSnapshot['contextUsage'];
+  revisionClock: RevisionClock;
+  now: () => number;
+}
+
+// ---- A live session ----
+
+/** A session in use under one sign-in, as the features around it see it. It outlives its processes. */
+export interface RuntimeRecord {
+  readonly session: SessionRef;
+  readonly persistenceMode: PersistenceMode;
+  readonly workingDirectory: string;
+  readonly projectRoot?: string;
+  /** The installation of the agent that its process was started from. */
+  readonly cliRegistrationId?: string;
+  readonly diagnostics: LocalCliDiagnostics;
+  /** To be read, neither kept nor changed. */
+  readonly snapshot: Readonly<RuntimeSnapshot>;
+  /** The running agent; absent while it starts, stops, sleeps, or does not answer. */
+  readonly runtime?: NativeRuntimeHandle;
+  /** From its release on nothing of the session is heard any more. */
+  readonly released: boolean;
+  /** Whether the agent already works with the supplier, model and effort that the user has chosen. */
+  readonly routeApplied: boolean;
+  readonly disabledMcpServerNames: ReadonlySet<string>;
+  /** Servers whose switch the agent has not confirmed yet, with the state that the user wants. */
+  readonly pendingMcpServers: ReadonlyMap<string, boolean>;
+
+  /** Fails with `ProcessGone` when there is no running agent or it ends meanwhile, with `NoAnswer` after 60 s. */
+  ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T>;
+  /** Folds the input into the snapshot and sends the events that this causes. */
+  publish(input: RuntimeInput): void;
+  publishSessionEvent(
+    event: Pick<UnifiedEventOf<'title.changed'>, 'type' | 'title' | 'titleSource'>,
+  ): UnifiedEvent | undefined;
+  /** Settles when everything that the agent has said so far is in the snapshot. */
+  inputsApplied(): Promise<void>;
+}
+
+/** Something that follows one live session. Made with its record; asked in the order in which the features are listed. */
+export interface RuntimeFeature {
+  /** Answers what enters the snapshot in place of what the agent said, or nothing. */
+  before?(input: RuntimeInput): RuntimeInput | undefined;
+  /** Sees every input that has entered the snapshot, also those of the host. */
+  after?(input: RuntimeInput): void;
+  /** A process has been taken up, or has ended. */
+  processChanged?(): void;
+  /** Another supplier, model or effort has been chosen, or has come into force. */
+  routeChanged?(): void;
+  composerEvent?(event: NativeComposerEvent): void;
+  titleSettled?(settlement: NativeTitleSettlement): void;
+}
+
+export type RuntimeFeatureFactory = (record: RuntimeRecord) => RuntimeFeature;
+
+// ---- Prompts ----
+
+/** Through which the prompts of one process reach the snapshot of its session. */
+export interface InteractionBinding {
+  readonly revisionClock: RevisionClock;
+  readonly session: SessionRef;
+  readonly runtimeInstanceId: string;
+  readonly permission: PermissionModeState;
+  getSnapshot(): RuntimeSnapshot;
+  publishInteractions(interactions: InteractionRequest[]): void;
+}
+
+export interface InteractionPort {
+  /** Answers how to end the registration; the prompts that are still open expire with it. */
+  registerRuntime(binding: InteractionBinding): () => void;
+  open(interaction: NativeInteraction): InteractionRequest;
+  cancelNative(runtimeInstanceId: string, nativeRequestId: string | number): void;
+}
+
+// ---- The controller, as the operations of the local chat use it ----
+
+/** A window, by its id, or a paired browser. */
+export type MessageOwner = number | { kind: 'remote'; computerId: string; authorizationId: string };
+
+export interface SessionExecution {
+  /** For work that waits: checks the lease, the remote access and that the same sign-in still lasts. */
+  callerOf(lease?: AuthorizationLease): Caller;
+  /** The session's record with a running process. Fails with a `SessionExecutionError` or the launch's own failure. */
+  getOrResumeRuntime(session: SessionRef, caller: Caller, operationId?: string): Promise<RuntimeRecord>;
+  prepareSessionRuntime(session: SessionRef, lease?: AuthorizationLease, operationId?: string): Promise<VoidResult>;
+  getRuntime(session: SessionRef): RuntimeRecord | undefined;
+  getRuntimes(): RuntimeRecord[];
+  getRuntimeSnapshot(session: SessionRef): RuntimeSnapshot | undefined;
+
+  submitMessage(
+    request: SubmitMessageRequest,
+    owner: MessageOwner,
+    lease?: AuthorizationLease,
+    frame?: unknown,
+    presentation?: 'internal_control',
+  ): Promise<ResultEnvelope<SubmitMessageResult>>;
+  cancelTurn(request: { operationId: string; session: SessionRef; turnId: string }): Promise<VoidResult>;
+  continueQueue(request: { session: SessionRef }): VoidResult;
+  cancelQueue(request: { session: SessionRef }): VoidResult;
+
+  changeExecutionSelection(
+    request: SelectionChoice & { operationId: string; session: SessionRef },
+    lease?: AuthorizationLease,
+  ): Promise<VoidResult>;
+  getInactiveExecutionSelection(session: SessionRef): ExecutionSelection | undefined;
+  setPermissionMode(request: { session: SessionRef; permissionMode: PermissionMode }): VoidResult;
+  /** Answers false when the agent did not take the change; then the former choice is in force again. */
+  setDisabledMcpServers(record: RuntimeRecord, names: readonly string[]): Promise<boolean>;
+
+  prepareSessionDeletion(session: SessionRef): Promise<SessionDeletionPreparation>;
+  commitSessionDeletion(session: SessionRef): void;
+  endTemporaryRuntime(session: SessionRef): Promise<boolean>;
+  stopAll(): Promise<void>;
+}
+
+export type SessionDeletionPreparation =
+  { status: 'busy' } | { status: 'stop_failed' } | { status: 'ready'; release: () => void };
+
+/** The drafts, as the first message of one needs them. */
+export interface DraftPort {
+  get(draftId: string): DraftSession | undefined;
+}
