@@ -2,9 +2,18 @@
 import { pathRules, type PathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { sha256Base64Url } from '../../../kit/hash.ts';
+import type { InlineMedia } from './inline-media.ts';
 
 /** Nothing when there is no such file, or none of this kind. */
 export type ResolveResource = (path: string, kind: ResourceDescriptor['kind']) => ResourceDescriptor | undefined;
+
+export interface InlineMediaRequest extends InlineMedia {
+  name: string;
+  identity: string;
+}
+
+/** Keeps the bytes as a file that the pages may open. */
+export type ResolveInlineMedia = (request: InlineMediaRequest) => ResourceDescriptor | undefined;
 
 const rulesOfStyle = { windows: pathRules('windows'), posix: pathRules('posix') };
 
