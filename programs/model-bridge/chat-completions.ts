@@ -2,6 +2,7 @@ import { Answer, usageOf } from './answer.ts';
 import type { Body } from './concessions.ts';
 import {
   effortOf,
+  type FunctionTool,
   functionToolsOf,
   instructionsOf,
   joinText,
@@ -34,7 +35,7 @@ export function chatCompletionsBody(request: MessagesRequest, endpoint: string):
   };
 }
 
-const chatTool = ({ name, description, input_schema: parameters }: ReturnType<typeof functionToolsOf>[number]) => ({
+const chatTool = ({ name, description, input_schema: parameters }: FunctionTool) => ({
   type: 'function',
   function: { name: shortToolName(name), description, parameters },
 });
@@ -173,7 +174,8 @@ export async function* chatCompletionsAnswer(
     const delta = choice?.delta ?? {};
     // The name under which the reasoning came is the one under which the provider wants it back.
     const member = delta.reasoning_content ? 'reasoning_content' : 'reasoning';
-    yield* answer.thinking(delta[member] ?? '', sealReasoning(endpoint, member));
+    const reasoning = delta[member];
+    if (reasoning) yield* answer.thinking(reasoning, sealReasoning(endpoint, member));
     yield* answer.text(delta.content ?? '');
     for (const { index, id, function: called } of delta.tool_calls ?? []) {
       // Some providers number every call 0, others give every piece an id.

@@ -13,9 +13,12 @@ export type FailureCode =
 interface FailureOptions {
   status?: number;
   headers?: Record<string, string>;
-  /** Sent as it stands, for failures that Claude Code itself reacts to by their wording or status. */
+  /** Sent as it stands, for a failure that Claude Code itself knows by its wording. */
   unmarked?: boolean;
 }
+
+/** Claude Code would try for minutes, also where waiting mends nothing. */
+export const NOT_AGAIN = { headers: { 'x-should-retry': 'false' } };
 
 const DEFAULT_STATUS: Partial<Record<FailureCode, number>> = {
   bridge_upstream_unavailable: 502,
@@ -89,12 +92,8 @@ export function upstreamFailure(status: number, refusal: Refusal, headers: Recor
     return new BridgeFailure('upstream_invalid_request', text, { status: 400, unmarked: true });
   }
   const failureCode = codeOfStatus(status);
-  // Waiting makes neither a key right nor an account full; Claude Code would try for minutes.
   const isFinal = failureCode === 'upstream_authentication_failed' || code === 'insufficient_quota';
-  return new BridgeFailure(failureCode, message, {
-    status,
-    headers: isFinal ? { 'x-should-retry': 'false' } : headers,
-  });
+  return new BridgeFailure(failureCode, message, { status, ...(isFinal ? NOT_AGAIN : { headers }) });
 }
 
 function codeOfStatus(status: number): FailureCode {

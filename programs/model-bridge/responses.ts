@@ -2,6 +2,7 @@ import { Answer, usageOf } from './answer.ts';
 import type { Body } from './concessions.ts';
 import {
   effortOf,
+  type FunctionTool,
   functionToolsOf,
   instructionsOf,
   joinText,
@@ -32,11 +33,7 @@ export function responsesBody(request: MessagesRequest, endpoint: string): Body 
   };
 }
 
-const responsesTool = ({
-  name,
-  description,
-  input_schema: parameters,
-}: ReturnType<typeof functionToolsOf>[number]) => ({
+const responsesTool = ({ name, description, input_schema: parameters }: FunctionTool) => ({
   type: 'function',
   name: shortToolName(name),
   description,

@@ -6,7 +6,7 @@ import { chatCompletionsAnswer, chatCompletionsBody } from './chat-completions.t
 import type { Body } from './concessions.ts';
 import { estimateTokens } from './content.ts';
 import { readEvents } from './event-stream.ts';
-import { BridgeFailure } from './failures.ts';
+import { BridgeFailure, NOT_AGAIN } from './failures.ts';
 import type { AnswerEvent, MessagesRequest } from './messages.ts';
 import { responsesAnswer, responsesBody } from './responses.ts';
 import { connectionFailure, readRoute, type Route, textHeader, Upstream } from './upstream.ts';
@@ -25,6 +25,8 @@ const REQUEST_MAXIMUM_BYTES = 64 * 1024 * 1024;
 /** Claude Code takes a long silence for a lost connection. */
 const PING_MS = 15_000;
 const LINGER_MS = 2_000;
+/** The agent uses its connection again after a long tool call, and takes a closed one for a failure. */
+const KEEP_ALIVE_MS = 3_600_000;
 
 export interface BridgeOptions {
   /** Told about every request that failed; never any of its content. */
@@ -41,7 +43,7 @@ export function createBridge({ log = () => {} }: BridgeOptions = {}): Server {
     'HEAD /api/hello': async (_request, response) => sendJson(response, 200, {}),
   };
 
-  return createServer((request, response) => {
+  return createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
     const path = request.url?.split('?')[0];
     const route = isLocalCaller(request) ? routes[`${request.method} ${path}`] : undefined;
     if (!route)
@@ -126,11 +128,9 @@ function untilClosed(response: ServerResponse): AbortSignal {
 function failureOf(error: unknown): BridgeFailure {
   if (error instanceof BridgeFailure) return error;
   const { code = '', message } = error as NodeJS.ErrnoException;
-  // A connection that breaks in the middle of an answer; everything else is an answer that makes no sense.
+  // A connection that breaks in the middle of an answer; everything else is content that makes no sense.
   if (/^(UND_|E[A-Z]+$)/.test(code)) return connectionFailure(error);
-  return new BridgeFailure('bridge_conversion_failed', `The answer cannot be converted: ${message}`, {
-    headers: { 'x-should-retry': 'false' },
-  });
+  return new BridgeFailure('bridge_conversion_failed', `The conversation cannot be converted: ${message}`, NOT_AGAIN);
 }
 
 function describe({ method, url, headers }: IncomingMessage, { code, status }: BridgeFailure): string {

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import { EnvHttpProxyAgent, request } from 'undici';
 import { type Body, Concessions } from './concessions.ts';
-import { BridgeFailure, readRefusal, upstreamFailure } from './failures.ts';
+import { BridgeFailure, NOT_AGAIN, readRefusal, upstreamFailure } from './failures.ts';
 
 /** Where a request goes. It comes with the request, so one bridge serves every session. */
 export interface Route {
@@ -47,14 +47,8 @@ export class Upstream {
 
       const refusal = readRefusal(hideKey(await readStart(answer), route.apiKey));
       if (statusCode < 400) {
-        throw new BridgeFailure(
-          'bridge_conversion_failed',
-          refusal.message || 'The provider did not answer a stream.',
-          {
-            status: 502,
-            headers: { 'x-should-retry': 'false' },
-          },
-        );
+        const message = refusal.message || 'The provider did not answer a stream.';
+        throw new BridgeFailure('bridge_conversion_failed', message, { status: 502, ...NOT_AGAIN });
       }
       const mayConcede = statusCode === 400 || statusCode === 422;
       if (mayConcede && this.#concessions.learn(key, sent, refusal)) continue;
