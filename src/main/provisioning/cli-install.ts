@@ -3,7 +3,6 @@ import type { CliUpgradeError, ManagedCliTool } from '#shared-types/desktop-reco
 import { withSearchPath } from '../kit/environment.ts';
 import { errorMessage } from '../kit/errors.ts';
 import type { ProgramResult } from '../kit/run-program.ts';
-import { resolveCliPackageSpec } from './cli-install-package-spec.ts';
 import { repairPlatformPackage } from './cli-platform-package.ts';
 import { managedClis } from './managed-clis.ts';
 import {
@@ -11,7 +10,6 @@ import {
   npmEnvironment,
   npmFailureCode,
   NpmRegistryError,
-  npmViewRunner,
   registryArguments,
   runNpm,
 } from './npm-registry.ts';
@@ -24,8 +22,7 @@ export interface CliInstallRequest {
   tool: ManagedCliTool;
   /** Emptied before every attempt. */
   prefix: string;
-  /** Left out, the newest one that has a program for this system. */
-  version?: string;
+  version: string;
   signal?: AbortSignal;
   /** Tells the pages nothing: for an installation that nobody waits for. */
   quiet?: boolean;
@@ -97,15 +94,15 @@ export class CliInstaller {
     }
   }
 
-  /** Ends the installations of the tool, or all, together with every process they started. */
-  cancel(tool?: ManagedCliTool): void {
-    for (const running of this.#running) if (!tool || running.tool === tool) running.controller.abort();
+  /** Ends the installations of the tool, together with every process they started. */
+  cancel(tool: ManagedCliTool): void {
+    for (const running of this.#running) if (running.tool === tool) running.controller.abort();
   }
 
   async #attempt(
     attempt: CliInstallRequest & { registry: string; npm: Npm; signal: AbortSignal; report: ReportInstall },
   ): Promise<void> {
-    const { tool, prefix, registry, npm, signal, report } = attempt;
+    const { tool, version, prefix, registry, npm, signal, report } = attempt;
     const { packageName } = managedClis[tool];
     assertNotCancelled(signal);
     await rm(prefix, { recursive: true, force: true });
@@ -117,7 +114,7 @@ export class CliInstaller {
       // The package's install script puts the program in its place, whatever the user's own npm settings are.
       npm_config_ignore_scripts: 'false',
     };
-    const args = ['install', '-g', await this.#packageSpec(attempt), '--prefix', prefix];
+    const args = ['install', '-g', `${packageName}@${version}`, '--prefix', prefix];
     args.push(...registryArguments(registry), '--include=optional', '--fetch-timeout=30000');
     const run = await runNpm(npm, args, {
       env,
@@ -136,16 +133,6 @@ export class CliInstaller {
         throw new CliInstallError(category, text, { code: 'unknown', detail: truncateCliErrorDetail(text) });
       },
     );
-  }
-
-  async #packageSpec({ tool, version, registry, npm }: CliInstallRequest & { registry: string; npm: Npm }) {
-    const { packageName, label } = managedClis[tool];
-    if (version) return `${packageName}@${version}`;
-    const { packageSpec, source } = await resolveCliPackageSpec(packageName, npmViewRunner(npm, registry));
-    if (source === 'stable') {
-      this.#options.log.warn(`[CliInstall:${label}] latest 平台依赖不可用，回退安装 stable: ${packageSpec}`);
-    }
-    return packageSpec;
   }
 }
 

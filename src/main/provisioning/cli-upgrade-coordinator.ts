@@ -163,7 +163,7 @@ export const refusedUpgrade = (reason: string): CliUpgradeRequestResult => ({
   error: { code: 'request_failed', params: { reason } },
 });
 
-export const extractCliVersion = (text: string): string | undefined => /\d+\.\d+\.\d+(?:-[a-z\d.-]+)?/i.exec(text)?.[0];
+const extractCliVersion = (text: string): string | undefined => /\d+\.\d+\.\d+(?:-[a-z\d.-]+)?/i.exec(text)?.[0];
 
 /** By the three numbers alone; what follows them does not count. */
 export function isNewerCliVersion(candidate: string, current: string): boolean {

@@ -40,7 +40,7 @@ export interface ProvisioningOptions {
   /** Holds the archive of the private runtime. */
   archiveDirectory: string;
   sevenZip?: string;
-  /** `explicitRegistry` is what VARLUNE_NPM_REGISTRY says. */
+  /** `explicitRegistry` is VARLUNE_NPM_REGISTRY when left out. */
   registries?: Omit<NpmRegistryOptions, 'onFallback'>;
   /** The host's environment, from which the children's follow. */
   env?: NodeJS.ProcessEnv;
@@ -99,6 +99,7 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
   const registry = new ManagedCliRegistry({ capabilitiesForVendor, now: clock.now });
   const reader = registry.asReader();
   const registries = new NpmRegistryExecutor({
+    explicitRegistry: env.VARLUNE_NPM_REGISTRY,
     ...options.registries,
     onFallback: (failed, next, operation) =>
       log.warn('[NpmRegistry]', operation, registryName(failed), '→', registryName(next)),

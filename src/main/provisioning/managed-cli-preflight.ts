@@ -119,7 +119,7 @@ export class ManagedCliPreflight {
     try {
       await this.#install(tool, version, prefix, trace);
       const verified = await this.#verifyInstalled(tool, version, prefix, trace);
-      const { path } = await storage.installPinnedVersion(tool, version, this.#probe(tool).check);
+      const { path } = await storage.installPinnedVersion(tool, version);
       return { path, version: verified };
     } finally {
       await rm(prefix, { recursive: true, force: true }).catch(() => {});

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
-import { systemClock, type Clock } from '#app-shared/base/clock.ts';
+import { delay, systemClock, type Clock } from '#app-shared/base/clock.ts';
 import type { ManagedCliTool } from '#shared-types/desktop-records.ts';
+import { errorCode, isMissingFile } from '../kit/errors.ts';
 import { isAlive } from '../kit/process-tree.ts';
 import { realPathWithin } from '../kit/safe-files.ts';
 import { isSafeRelativePath, isVersionText, ManagedCliStorageError, manifestsIn } from './managed-cli-manifests.ts';
@@ -35,7 +36,10 @@ export type VersionCheck = (path: string, version: string) => Promise<boolean>;
 
 const PLATFORMS: readonly NodeJS.Platform[] = ['win32', 'darwin', 'linux'];
 const ACTIVATION_FAILED = 'managed_cli_activation_failed';
-export const MINIMUM_FREE_BYTES = 512 * 1024 * 1024;
+const MINIMUM_FREE_BYTES = 512 * 1024 * 1024;
+
+/** Marks the preparations of this run of the program; another instance tells by the process id that it is alive. */
+const THIS_RUN = `${process.pid}-${randomUUID().slice(0, 8)}`;
 
 /**
  * The installed versions of the agents, side by side. A version is prepared in a folder of its own and moved to its
@@ -46,8 +50,9 @@ export class ManagedCliStorage {
   readonly #platform: NodeJS.Platform;
   readonly #arch: string;
   readonly #clock: Clock;
-  /** Names the preparations of this run of the program; another instance tells by the process id that it is alive. */
-  readonly #operationId = `${process.pid}-${randomUUID()}`;
+  readonly #operationId = `${THIS_RUN}-${randomUUID()}`;
+  /** The folders of versions that did not run when they were last looked at. */
+  readonly #damaged = new Map<string, bigint | undefined>();
 
   constructor(options: ManagedCliStorageOptions) {
     const { platform = process.platform, arch = process.arch, clock = systemClock } = options;
@@ -108,22 +113,30 @@ export class ManagedCliStorage {
     check: VersionCheck,
   ): Promise<ResolvedManagedCli | undefined> {
     await this.#openTool(tool);
+    const directory = this.versionDirectory(tool, version);
+    this.#damaged.set(directory, await identityOf(directory));
     const path = await this.#findExecutable(tool, version);
-    if (!path || !(await check(path, version))) return undefined;
-    const { active, pending } = this.manifests(tool);
-    await active.write(this.#activeManifest(tool, version));
-    await pending.clear();
-    return { path, version, source: 'active' };
+    return path && (await check(path, version)) ? this.#activate(tool, version, path) : undefined;
   }
 
-  /** Puts the prepared version in the place of whatever is there, unless it turns out not to run. */
-  async installPinnedVersion(tool: ManagedCliTool, version: string, check: VersionCheck): Promise<ResolvedManagedCli> {
-    await rm(`${this.versionDirectory(tool, version)}.rejected`, { recursive: true, force: true });
-    return this.#replaceVersion(tool, version, async () => {
-      const active = await this.activatePinnedVersion(tool, version, check);
-      if (!active) throw new ManagedCliStorageError('managed_cli_pinned_activation_failed');
-      return active;
+  /**
+   * Puts a verified preparation in the place of the copy that did not run. A copy that another instance has put there
+   * meanwhile stays, and serves this one too.
+   */
+  async installPinnedVersion(tool: ManagedCliTool, version: string): Promise<ResolvedManagedCli> {
+    const target = this.versionDirectory(tool, version);
+    const partial = this.partialDirectory(tool, version);
+    const aside = `${partial}-old`;
+    if ((await identityOf(target)) === this.#damaged.get(target)) {
+      await move(target, aside).catch((error: unknown) => {
+        if (!isMissingFile(error)) throw error;
+      });
+    }
+    await move(partial, target).catch((error: unknown) => {
+      if (!existsSync(target)) throw error;
     });
+    await remove(aside);
+    return this.#activate(tool, version, join(target, this.relativeExecutablePath(tool)));
   }
 
   /** Makes the version that waits the active one. Nothing when there is no agent yet that it could follow. */
@@ -221,6 +234,13 @@ export class ManagedCliStorage {
     return path;
   }
 
+  async #activate(tool: ManagedCliTool, version: string, path: string): Promise<ResolvedManagedCli> {
+    const { active, pending } = this.manifests(tool);
+    await active.write(this.#activeManifest(tool, version));
+    await pending.clear();
+    return { path, version, source: 'active' };
+  }
+
   #findExecutable(tool: ManagedCliTool, version: string, relativePath = this.relativeExecutablePath(tool)) {
     return this.resolveContainedExecutable(tool, version, relativePath).catch(() => undefined);
   }
@@ -231,7 +251,7 @@ export class ManagedCliStorage {
   }
 
   #isInPreparation(name: string): boolean {
-    if (name.endsWith(this.#operationId)) return true;
+    if (name.includes(THIS_RUN)) return true;
     const pid = Number(/\.partial-(\d+)-/.exec(name)?.[1]);
     return pid > 1 && pid !== process.pid && isAlive(pid);
   }
@@ -305,5 +325,25 @@ export class ManagedCliStorage {
 }
 
 const isPartial = (name: string): boolean => /\.partial-[a-z\d-]+$/i.test(name);
+
+/** On Windows a scanner can hold a new program for a moment, and with it every folder around it. */
+async function move(from: string, to: string): Promise<void> {
+  for (const wait of process.platform === 'win32' ? [100, 500, 2000] : []) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (!['EPERM', 'EBUSY', 'EACCES'].includes(errorCode(error))) throw error;
+      await delay(wait);
+    }
+  }
+  return rename(from, to);
+}
+
+/** Tells a folder from another one that takes its place. */
+const identityOf = (path: string): Promise<bigint | undefined> =>
+  stat(path, { bigint: true }).then(
+    ({ ino }) => ino,
+    () => undefined,
+  );
 
 const remove = (path: string): Promise<void> => rm(path, { recursive: true, force: true }).catch(() => {});

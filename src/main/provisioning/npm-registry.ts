@@ -31,7 +31,7 @@ export interface NpmRegistryOptions {
 }
 
 /** The registry that npm itself is configured with; any other goes by its address. */
-export const CONFIGURED_REGISTRY = '';
+const CONFIGURED_REGISTRY = '';
 
 /** Tries the registries in order, beginning with the one that answered last. */
 export class NpmRegistryExecutor {

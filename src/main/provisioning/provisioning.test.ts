@@ -19,6 +19,10 @@ const [command, , spec] = process.argv.slice(2);
 const option = (name) => process.argv[process.argv.indexOf(name) + 1];
 const registry = option('--registry');
 const prefix = option('--prefix');
+if (command === 'view') {
+  if (process.argv[4] === 'version') console.log(process.env.LATEST_VERSION);
+  process.exit();
+}
 appendFileSync(process.env.NPM_CALLS, command + ' ' + spec + ' ' + registry + ' ' + process.pid + '\\n');
 const fail = (text) => { process.stderr.write('npm warn old thing '.repeat(30) + '\\n' + text); process.exit(1); };
 if (registry.includes('lacks-version')) fail('npm error code ETARGET\\nnpm error notarget No matching version found.');
@@ -65,6 +69,8 @@ async function write(path: string, text: string): Promise<void> {
   await writeFile(join(home, path), text);
 }
 
+const childEnvironment = () => ({ ...process.env, VARLUNE_NPM_REGISTRY: '', NPM_CALLS: calls });
+
 function provisioning(explicitRegistry: string, options: Partial<ProvisioningOptions> = {}) {
   const news: string[] = [];
   const created = createProvisioning({
@@ -72,7 +78,7 @@ function provisioning(explicitRegistry: string, options: Partial<ProvisioningOpt
     productDirectory: home,
     archiveDirectory: join(home, 'archives'),
     registries: { explicitRegistry },
-    env: { ...process.env, NPM_CALLS: calls },
+    env: childEnvironment(),
     installDaemon: async () => {},
     hasMainWindow: () => true,
     publish(stream, payload) {
@@ -166,7 +172,8 @@ test.each([
   expect(await readFile(join(home, claude), 'utf8')).toContain('agent 2.1.277');
 });
 
-test('two instances of the program install side by side', async () => {
+test('two instances of the program mend an agent side by side', async () => {
+  await write('managed-cli/codex/versions/0.154.0/bin/codex', 'cut off');
   const results = await Promise.all(['good', 'good'].map((registry) => provisioning(registry).installCodexCli()));
   expect(results).toEqual([{ success: true }, { success: true }]);
   expect(await npmCalls()).toHaveLength(2);
@@ -186,4 +193,27 @@ test.each(['cancel', 'close'])('%s ends an installation with everything it start
   expect(started).toHaveLength(2);
   for (const call of started) expect(isAlive(Number(call.split(' ').at(-1)))).toBe(false);
   expect(existsSync(join(home, claude))).toBe(false);
+});
+
+test('an agent that is not pinned is upgraded beside the one in use', async () => {
+  const withLatest = (version: string) =>
+    provisioning('good', {
+      pinnedCliVersion: () => undefined,
+      env: { ...childEnvironment(), LATEST_VERSION: version },
+    });
+  expect(await withLatest('1.0.0').installCodexCli()).toEqual({ success: true });
+
+  const second = withLatest('1.1.0');
+  await second.installCodexCli();
+  expect(await second.checkCodexCli()).toMatchObject({ version: 'agent 1.0.0' });
+  expect(await second.requestCliUpgrade('codex')).toEqual({ accepted: true });
+  const state = async () => (await second.getCliUpgradeStates())[0]!;
+  while (['checking', 'preparing'].includes((await state()).status)) await delay(10);
+  expect(await state()).toMatchObject({ status: 'ready', currentVersion: '1.0.0', targetVersion: '1.1.0' });
+
+  const third = withLatest('1.1.0');
+  await third.installCodexCli();
+  expect(await third.checkCodexCli()).toMatchObject({ version: 'agent 1.1.0' });
+  expect(await versionsOf('codex')).toEqual(['1.0.0', '1.1.0']);
+  expect(await npmCalls()).toHaveLength(2);
 });
