@@ -8,6 +8,10 @@ export const countIn = (value: unknown): number | undefined => {
   return number !== undefined && number >= 0 ? number : undefined;
 };
 
+/** The record without the members that have no value. */
+export const present = <T extends object>(record: T): T =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
+
 /** The value of a JSON text, or nothing when it is none. */
 export function jsonIn(text: string): unknown {
   try {
