@@ -1,4 +1,4 @@
-// The pages and the bridge script, made anew when one of their sources is younger than the last build.
+// The pages, the bridge script and the daemon's release, made anew when one of their sources is younger than the last build.
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
@@ -7,8 +7,17 @@ import { root, runQuietly } from './prepare.mjs';
 const BUILDS = [
   { config: 'vite.config.ts', result: 'dist/pages/index.html' },
   { config: 'vite.preload.config.ts', result: 'dist/preload/index.js' },
+  { config: 'programs/daemon/vite.config.ts', result: 'dist/daemon/index.js' },
 ];
-const SOURCES = ['app-shared', 'shared-types', 'src/pages', 'src/preload', 'package-lock.json'];
+const SOURCES = [
+  'app-shared',
+  'shared-types',
+  'src/pages',
+  'src/preload',
+  'programs/daemon',
+  'programs/kit',
+  'package-lock.json',
+];
 
 /** Answers {ok, output}: what the failed builds said. */
 export async function buildProgram() {

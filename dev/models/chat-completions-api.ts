@@ -6,6 +6,7 @@ import {
   type Question,
   type StreamEvent,
   type Wire,
+  withoutReminders,
   wordsOf,
 } from './conversation.ts';
 import { openAiFailure } from './responses-api.ts';
@@ -23,7 +24,7 @@ export const chatCompletionsApi: Wire = {
     const systems = messages.filter(({ role }) => role === 'system' || role === 'developer');
     return {
       model,
-      typed: textOf(messages[last]),
+      typed: withoutReminders(textOf(messages[last])),
       step: messages.slice(last + 1).filter(({ role }) => role === 'assistant').length,
       system: systems.map(textOf).join('\n'),
       tools: new Map(tools.map((tool) => [tool.function.name, {}])),

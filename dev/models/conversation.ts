@@ -46,6 +46,10 @@ export const say = (text: string): Part => ({ type: 'text', text });
 export const think = (text: string): Part => ({ type: 'thinking', text });
 export const call = (name: string, input: ToolCall['input']): ToolCall => ({ type: 'tool', name, input });
 
+/** What is left of a typed text. Of the reminders that Claude Code adds, only the end of a task asks for an answer. */
+export const withoutReminders = (text: string): string =>
+  text.replace(/<system-reminder>((?!<task-notification>)[^])*?<\/system-reminder>/g, '').trim();
+
 export const wordsOf = (text: string): string[] => text.match(/\s*\S+\s*$|\s*\S+/g) ?? [text];
 export const piecesOf = (json: string): string[] => json.match(/[\s\S]{1,40}/g) ?? [];
 export const countTokens = (content: unknown): number => Math.ceil(JSON.stringify(content).length / 4);

@@ -7,6 +7,7 @@ import {
   type Question,
   type StreamEvent,
   type Wire,
+  withoutReminders,
   wordsOf,
 } from './conversation.ts';
 
@@ -71,14 +72,11 @@ const ERROR_TYPES: Record<number, string> = {
   529: 'overloaded_error',
 };
 
-const REMINDER = /<system-reminder>((?!<task-notification>)[^])*?<\/system-reminder>/g;
-
 const event = (type: string, content = {}): StreamEvent => ({ name: type, data: { type, ...content } });
 
-/** The last text of a message. Of the reminders that Claude Code adds, only the end of a task asks for an answer. */
 function typedText(content: MessagesRequest['messages'][number]['content']): string | undefined {
   const texts = typeof content === 'string' ? [content] : content.map(({ text = '' }) => text);
-  return texts.map((text) => text.replace(REMINDER, '').trim()).findLast(Boolean);
+  return texts.map(withoutReminders).findLast(Boolean);
 }
 
 function wholeMessage({ model, inputTokens }: Question, answer: Answer) {

@@ -9,6 +9,7 @@ import {
   type Question,
   type StreamEvent,
   type Wire,
+  withoutReminders,
   wordsOf,
 } from './conversation.ts';
 
@@ -89,7 +90,8 @@ export function openAiFailure(status: number, message: string) {
 function typedText({ role, content = [] }: Item): string | undefined {
   if (role !== 'user') return undefined;
   const text = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('\n');
-  return text.trim() && !/^\s*(<|# AGENTS\.md)/.test(text) ? text.trim() : undefined;
+  const typed = withoutReminders(text);
+  return typed && !/^(<|# AGENTS\.md)/.test(typed) ? typed : undefined;
 }
 
 function offeredTools(tools: Tool[], namespace?: string): Map<string, OfferedTool> {

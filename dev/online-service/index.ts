@@ -78,6 +78,11 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
   const openRoutes = routeTable<ServiceCall>({
     ...signInRoutes(tokens, onSignInCode),
     [`GET ${REST_BASE}/client-version/check`]: ({ query }) => updateFor(query.get('current_version') ?? '', release),
+    [`POST ${REST_BASE}/diagnostics/support-bundle`]({ headers }) {
+      const isMachine = headers.authorization?.startsWith('Bearer machine-');
+      if (!isMachine) throw new ServiceError(401, 'App:Unauthorized');
+      return { bundleId: randomUUID() };
+    },
     [`GET ${PAYMENT_PATH}/{token}`]: ({ parameters }) => redirectReply(payments.get(parameters.token ?? '')?.() ?? '/'),
   });
   const restRoutes = routeTable<AccountCall>({
