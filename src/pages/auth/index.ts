@@ -1,0 +1,5 @@
+export { ApiError } from './api-error.ts';
+export { useAuthStore, type TokenRefreshResult } from './auth-store.ts';
+export { tokenDebugLog } from './token-debug.ts';
+export { jwtSubject } from './tokens.ts';
+export * from './trace-report-queue.ts';

@@ -1,0 +1,56 @@
+import { computed, ref } from 'vue';
+import { useCountdown } from '#pages/kit/countdown.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { ApiError } from './api-error.ts';
+import { sendEmailOtp } from './token-endpoint.ts';
+
+const secondsBetweenCodes = 60;
+
+/** The state of the form that asks for a one-time code. */
+export function useOneTimeCode() {
+  const otpSending = ref(false);
+  const otpError = ref<string | null>(null);
+  const otpFailureStreak = ref(0);
+  const countdown = useCountdown();
+
+  /** Whether a code is on its way; otherwise `otpError` tells why not. */
+  async function sendOtp(email: string): Promise<boolean> {
+    otpSending.value = true;
+    otpError.value = null;
+    try {
+      await sendEmailOtp({ email });
+      otpFailureStreak.value = 0;
+      countdown.start(secondsBetweenCodes);
+      return true;
+    } catch (error) {
+      if (error instanceof ApiError && error.code === 'App:Auth:OtpSendTooFrequent') {
+        const seconds = Number(error.data.retryAfterSeconds ?? secondsBetweenCodes);
+        countdown.start(seconds);
+        otpError.value = translate('auth.otpTooFrequent', { seconds });
+      } else {
+        otpFailureStreak.value++;
+        otpError.value = translate('auth.otpSendFailed');
+      }
+      return false;
+    } finally {
+      otpSending.value = false;
+    }
+  }
+
+  function resetOtpState(): void {
+    otpError.value = null;
+    otpFailureStreak.value = 0;
+    otpSending.value = false;
+    countdown.stop();
+  }
+
+  return {
+    otpSending,
+    otpError,
+    otpFailureStreak,
+    otpCountdown: countdown.seconds,
+    otpShowFallbackHint: computed(() => otpFailureStreak.value >= 3),
+    sendOtp,
+    resetOtpState,
+  };
+}

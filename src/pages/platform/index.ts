@@ -1,0 +1,18 @@
+/** The desktop as the pages see it. The entry alone installs `desktop-adapter.ts`. */
+export {
+  getOptionalPlatformAdapter,
+  getPlatformAdapter,
+  pageBridge,
+  setPlatformAdapter,
+  type GoogleAuthorization,
+  type PlatformAdapter,
+  type RemoteAccessApi,
+} from './platform-adapter.ts';
+export {
+  getLocalCliChatBridge,
+  unsupportedConnectorsBridge,
+  unsupportedLocalCliChatApi,
+  unsupportedLocalPluginsBridge,
+  unsupportedModelSettingsBridge,
+  unsupportedRemoteAccessApi,
+} from './unsupported-bridges.ts';
