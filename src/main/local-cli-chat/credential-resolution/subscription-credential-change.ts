@@ -1,0 +1,43 @@
+import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+import { isOfficialSupplier } from './subscription-limits.ts';
+
+export interface CredentialChangeOptions {
+  clearCredentialCache: () => void;
+  /** Has every process on the service's models start anew before its next message. */
+  markOfficialRuntimesStale: () => void;
+  retainedEventCount?: number;
+}
+
+/** Gives up a subscription credential that is not valid any more. */
+export class CredentialChangeCoordinator {
+  readonly #options: CredentialChangeOptions;
+  /** The notices that have been seen, oldest first: the service may send one twice. */
+  readonly #seen = new Set<string>();
+
+  constructor(options: CredentialChangeOptions) {
+    this.#options = options;
+  }
+
+  handle({ eventId }: { eventId: string }): void {
+    if (this.#seen.has(eventId)) return;
+    this.#renew();
+    this.#seen.add(eventId);
+    const [oldest] = this.#seen;
+    if (this.#seen.size > Math.max(1, this.#options.retainedEventCount ?? 128)) this.#seen.delete(oldest!);
+  }
+
+  /** A turn that fails for its credential tells of a change too: the notice may have been lost. */
+  observe(input: RuntimeInput, supplierId: string): void {
+    const isRefused = input.type === 'turn.completed' && input.error?.category === 'authentication';
+    if (isRefused && isOfficialSupplier(supplierId)) this.#renew();
+  }
+
+  clear(): void {
+    this.#seen.clear();
+  }
+
+  #renew(): void {
+    this.#options.clearCredentialCache();
+    this.#options.markOfficialRuntimesStale();
+  }
+}
