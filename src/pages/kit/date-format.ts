@@ -1,0 +1,93 @@
+import { useLocale, type Translate } from '#pages/messages/locale.ts';
+
+/** What a date can be built from. A text or number that names no time is shown as nothing. */
+export type Time = Date | number | string | null | undefined;
+
+const formats = {
+  date: { dateStyle: 'medium' },
+  time: { timeStyle: 'short' },
+  dateTime: { dateStyle: 'medium', timeStyle: 'short' },
+  monthDay: { month: 'short', day: 'numeric' },
+  numeric: { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
+} satisfies Record<string, Intl.DateTimeFormatOptions>;
+
+const minute = 60_000;
+const hour = 60 * minute;
+const day = 24 * hour;
+
+export const formatDate = (time: Time, locale = pageLocale()): string => written(time, 'date', locale);
+export const formatTime = (time: Time, locale = pageLocale()): string => written(time, 'time', locale);
+export const formatDateTime = (time: Time, locale = pageLocale()): string => written(time, 'dateTime', locale);
+
+export const formatRelativeOrDate = (time: Time, locale = pageLocale()): string =>
+  relativeTimeText(time, locale) ?? formatDate(time, locale);
+
+export function formatRecentDate(time: Time, locale = pageLocale()): string {
+  const isThisYear = dateOf(time)?.getFullYear() === new Date().getFullYear();
+  return relativeTimeText(time, locale) ?? written(time, isThisYear ? 'monthDay' : 'date', locale);
+}
+
+export function formatLastActive(time: Time, translate: Translate, locale = pageLocale()): string {
+  const age = ageOf(time);
+  if (age < minute) return translate('agent.lastActive.justNow');
+  if (age < hour) return translate('agent.lastActive.minutesAgo', { n: Math.trunc(age / minute) });
+  if (age < day) return translate('agent.lastActive.hoursAgo', { n: Math.trunc(age / hour) });
+  return written(time, 'numeric', locale);
+}
+
+export const formatChatTime = (time: Time, locale?: string): string =>
+  calendarTime(time, locale || pageLocale(), false);
+export const formatMessageTime = (time: Time, locale?: string): string =>
+  calendarTime(time, locale || pageLocale(), true);
+
+/** Nothing from a week on. */
+function relativeTimeText(time: Time, locale: string): string | undefined {
+  const age = ageOf(time);
+  const isChinese = locale.startsWith('zh');
+  const [minutes, hours, days] = [minute, hour, day].map((unit) => Math.trunc(age / unit));
+  if (age < minute) return isChinese ? '刚刚' : 'just now';
+  if (age < hour) return isChinese ? `${minutes} 分钟前` : `${minutes} min ago`;
+  if (age < day) return isChinese ? `${hours} 小时前` : `${hours}h ago`;
+  if (age < 7 * day) return isChinese ? `${days} 天前` : `${days}d ago`;
+  return undefined;
+}
+
+const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec'];
+
+function calendarTime(time: Time, locale: string, namesToday: boolean): string {
+  const date = dateOf(time);
+  if (!date) return '';
+  const isChinese = locale === 'zh-Hans';
+  const clock = `${twoDigits(date.getHours())}:${twoDigits(date.getMinutes())}`;
+  const now = new Date();
+  const isDaysAgo = (days: number): boolean =>
+    date.toDateString() === new Date(now.getFullYear(), now.getMonth(), now.getDate() - days).toDateString();
+  if (isDaysAgo(0)) return namesToday ? `${isChinese ? '今天' : 'Today'} ${clock}` : clock;
+  if (isDaysAgo(1)) return `${isChinese ? '昨天' : 'Yesterday'} ${clock}`;
+
+  const isThisYear = date.getFullYear() === now.getFullYear();
+  const dayOfMonth = twoDigits(date.getDate());
+  if (isChinese) {
+    const year = isThisYear ? '' : `${date.getFullYear()}年`;
+    return `${year}${twoDigits(date.getMonth() + 1)}月${dayOfMonth}日 ${clock}`;
+  }
+  const year = isThisYear ? '' : `, ${date.getFullYear()}`;
+  return `${months[date.getMonth()]} ${dayOfMonth}${year} ${clock}`;
+}
+
+const pageLocale = (): string => useLocale().locale.value;
+
+function dateOf(time: Time): Date | undefined {
+  const date = new Date(time ?? NaN);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+/** Not a number, and so older than anything, for what names no time. */
+const ageOf = (time: Time): number => Date.now() - (dateOf(time)?.getTime() ?? NaN);
+
+const written = (time: Time, format: keyof typeof formats, locale: string): string => {
+  const date = dateOf(time);
+  return date ? new Intl.DateTimeFormat(locale, formats[format]).format(date) : '';
+};
+
+const twoDigits = (value: number): string => String(value).padStart(2, '0');

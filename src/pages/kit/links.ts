@@ -1,0 +1,54 @@
+import { getPlatformAdapter } from '#pages/platform/platform-adapter.ts';
+
+/** The path of a link to a file on this computer: a path itself, or a path behind "file://" or "sandbox:". */
+export function localPathOf(address: string): string | undefined {
+  const [, scheme, rest = ''] = /^(file:\/\/|sandbox:)?(.*)$/is.exec(address) ?? [];
+  const path = scheme ? decoded(rest).replace(/^\/(?=[a-z]:)/i, '') : rest;
+  return /^(?:\/(?!\/)|[a-z]:[\\/])/i.test(path) ? path : undefined;
+}
+
+export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address) && URL.canParse(address);
+
+/**
+ * Opens the link under a press outside of the page: web pages in the browser, files where `openFile` says. Following it
+ * here would replace the page and end the sign-in of its window.
+ */
+export function followLink(
+  event: Event,
+  openFile: (path: string) => unknown = (path) => getPlatformAdapter().revealLocalPath(path),
+): void {
+  const address = linkUnder(event)?.getAttribute('href');
+  if (address == null || event.defaultPrevented) return;
+  event.preventDefault();
+  const path = localPathOf(address);
+  if (isWebAddress(address)) getPlatformAdapter().openExternal(address);
+  else if (path !== undefined) openFile(path);
+}
+
+/** Whatever no view takes care of: links, and what is dropped beside the places that accept it. */
+export function guardPage(window: Window): void {
+  window.addEventListener('click', (event) => followLink(event));
+  window.addEventListener('auxclick', (event) => followLink(event));
+  for (const type of ['dragover', 'drop'] as const) {
+    window.addEventListener(type, (event) => {
+      const bringsFiles = event.dataTransfer?.types.includes('Files');
+      if (event.defaultPrevented || (!bringsFiles && isEditable(event.target))) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  }
+}
+
+const linkUnder = ({ target }: Event): Element | null | undefined =>
+  target instanceof Element ? target.closest('a[href]') : undefined;
+
+const isEditable = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return text;
+  }
+}

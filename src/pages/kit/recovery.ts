@@ -1,0 +1,27 @@
+const pauses = [1_000, 2_000, 5_000, 10_000, 30_000, 60_000];
+
+/** Longer with every attempt, and over at once when the network or the user comes back. */
+export function recoveryPause(attempt: number): Promise<void> {
+  return new Promise((resolve) => {
+    const isBack = new AbortController();
+    const { signal } = isBack;
+    const timer = setTimeout(end, pauses[Math.min(attempt, pauses.length - 1)]);
+    window.addEventListener('online', end, { signal });
+    window.addEventListener('focus', end, { signal });
+    document.addEventListener('visibilitychange', () => !document.hidden && end(), { signal });
+
+    function end(): void {
+      clearTimeout(timer);
+      isBack.abort();
+      resolve();
+    }
+  });
+}
+
+/** Repeats `attempt` until it answers true or nobody wants it any more. A failure counts as a false answer. */
+export async function persist(attempt: () => Promise<boolean>, isWanted: () => boolean): Promise<void> {
+  for (let failures = 0; isWanted(); failures++) {
+    if (await attempt().catch(() => false)) return;
+    if (isWanted()) await recoveryPause(failures);
+  }
+}
