@@ -1,11 +1,19 @@
 import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { createCertificateTrust } from '#desktop/certificate-trust.ts';
-import { startDesktopShell } from '#desktop/index.ts';
-import { PageChannels } from './page-channels.ts';
+import { startDesktopShell, type Sender } from '#desktop/index.ts';
+import { createDesktopServices } from '#desktop/services/index.ts';
+import { channelOf } from '#shared-types/catalogue.ts';
+import { desktopChannels, secureStorageChannels } from '#shared-types/desktop-channels.ts';
+import type { SecretTextResult } from '#shared-types/desktop-records.ts';
+import { serveDesktopFamily, type DesktopHandlers } from './desktop-channels.ts';
+import { SecretBox, SecretError } from './kit/secret-box.ts';
+import { PageChannels, pushToPage } from './page-channels.ts';
 import { createPageServer } from './page-server.ts';
-import { userDataDirectory } from './varlune-paths.ts';
+import { createProvisioning } from './provisioning/index.ts';
+import { appHomeDirectory, userDataDirectory } from './varlune-paths.ts';
 
 export interface ProgramOptions {
   serviceOrigin: string;
@@ -59,13 +67,62 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     titleBar: false,
     onCloseRequest: () => 'hide',
   });
+  const provisioning = createProvisioning({
+    homeDirectory: homedir(),
+    productDirectory: appHomeDirectory(),
+    archiveDirectory: join(dist, 'script-runtime'),
+    installDaemon: async () => {},
+    publish: (stream, payload) => void pushToPage(window, channelOf('desktop', stream), payload),
+    hasMainWindow: () => window.isOpen,
+  });
+  const services = await createDesktopServices({
+    appId: 'varlune',
+    appName: 'Varlune',
+    dataFolder: userDataDirectory('Varlune'),
+    startCommand: [process.execPath, ...process.argv.slice(1)],
+    environment: process.env,
+  });
+  const secrets = new SecretBox(services.secrets);
+  const isMainWindowSender = (sender: Sender): boolean => sender.window === window && sender.mainFrame;
+  serveDesktopFamily(
+    channels,
+    'secureStorage',
+    secureStorageChannels,
+    {
+      encrypt: (text) => answerSecret(() => secrets.seal(text)),
+      decrypt: (text) => answerSecret(() => secrets.open(text)),
+    },
+    isMainWindowSender,
+  );
+  const desktop = {
+    ...provisioning.operations,
+    getAppVersion: () => '1.0.0',
+    getHomeDir: () => homedir(),
+    minimizeWindow: () => window.setState('minimized'),
+    toggleMaximizeWindow: () => window.setState(window.state === 'maximized' ? 'normal' : 'maximized'),
+    closeWindow: () => window.requestClose(),
+    getWindowState: () => ({ isMaximized: window.state === 'maximized', isSnapped: false }),
+  } as unknown as DesktopHandlers<typeof desktopChannels>;
+  serveDesktopFamily(channels, 'desktop', desktopChannels, desktop, isMainWindowSender);
   await window.show();
   return {
     debugPort: shell.debugPort,
     ended: ended.promise,
     async quit() {
       await shell.quit();
+      await provisioning.close();
+      await services.close();
       ended.resolve();
     },
   };
+}
+
+async function answerSecret(work: () => Promise<string>): Promise<SecretTextResult> {
+  try {
+    return { status: 'completed', text: await work() };
+  } catch (error) {
+    return {
+      status: error instanceof SecretError && error.code === 'secure_storage_unavailable' ? 'unavailable' : 'failed',
+    };
+  }
 }
