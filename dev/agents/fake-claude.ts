@@ -11,6 +11,7 @@
  *   agent: TEXT            a subagent that says TEXT
  *   bg: MS                 a task in the background; when it ends, a turn begins by itself
  *   fail                   the turn ends in an error
+ *   /model NAME            another model from now on   drift: NAME       the same, but nobody asked for it
  *
  * and how it misbehaves:
  *
@@ -358,6 +359,7 @@ const commands: Record<string, (argument: string) => void | Promise<void>> = {
       return { content: 'Command running in background.' };
     }),
   fail: () => Promise.reject(FAILURE),
+  drift: (name) => void (settings.model = name),
 
   hang: () => unlessInterrupted(new Promise(() => {})),
   deaf: () => void (habits.isDeaf = true),
@@ -387,7 +389,8 @@ const commands: Record<string, (argument: string) => void | Promise<void>> = {
 };
 
 async function play(script: string): Promise<void> {
-  for (const line of script.split('\n')) {
+  for (const typed of script.split('\n')) {
+    const line = typed.replace(/^\/model /, 'drift: ');
     const [, word = '', argument = ''] = /^(\w+)(?::\s*([^]*))?$/.exec(line.trim()) ?? [];
     await (Object.hasOwn(commands, word) ? commands[word]?.(argument) : say(line));
   }

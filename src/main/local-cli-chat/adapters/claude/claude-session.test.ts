@@ -138,6 +138,24 @@ test('the credential is in nothing that leaves the session', async () => {
   expect(credentialSnapshot.disposed).toBe(true);
 });
 
+test('the model is the one that the host or the user has chosen, never another', async () => {
+  const { session, send, next } = await startReady();
+  let turns = 0;
+  const modelAfter = async (message: string) => {
+    await send(message);
+    await next('result', ++turns);
+    await send('say: It is me.');
+    await next('result', ++turns);
+    return (await next('assistant', turns / 2)).actualModel;
+  };
+  expect(await modelAfter('drift: m2')).toBe('m1');
+  expect(await modelAfter('/model m2')).toBe('m2');
+  await session.applyExecutionSelection({ model: 'm3', maximumContextWindowTokens: 1000, availableModels: ['m3'] });
+  expect(await modelAfter('drift: m1')).toBe('m3');
+  const impossible = { model: 'm4', maximumContextWindowTokens: 0 };
+  await expect(session.applyExecutionSelection(impossible)).rejects.toThrow('unsupported_capability');
+});
+
 test('an interrupt ends the turn, not the session', async () => {
   const { session, send, next, nextQuestion } = await startReady();
   await send('run: ls');
