@@ -7,14 +7,22 @@ export const publicTextByteBudget = 1024 * 1024;
 
 export const truncateToByteBudget = (text: string, budget = publicTextByteBudget): string => cutBytes(text, budget);
 
+/** The long text that grew last. An answer that streams is measured once, not with every word. */
+let latest = { text: '', bytes: 0 };
+
 export function appendWithinByteBudget(
   current: string,
   increment: string,
 ): { value: string; acceptedDelta: string; capReached: boolean } {
-  // A unit takes at most three bytes. So a text of usual length is never measured, however often it grows.
-  const surelyFits = (current.length + increment.length) * 3 <= publicTextByteBudget;
-  const acceptedDelta = surelyFits ? increment : cutBytes(increment, publicTextByteBudget - Buffer.byteLength(current));
-  return { value: current + acceptedDelta, acceptedDelta, capReached: acceptedDelta.length < increment.length };
+  const mostBytesOfUnit = 3;
+  if ((current.length + increment.length) * mostBytesOfUnit <= publicTextByteBudget) {
+    return { value: current + increment, acceptedDelta: increment, capReached: false };
+  }
+  const bytes = current === latest.text ? latest.bytes : Buffer.byteLength(current);
+  const acceptedDelta = cutBytes(increment, publicTextByteBudget - bytes);
+  const value = current + acceptedDelta;
+  latest = { text: value, bytes: bytes + Buffer.byteLength(acceptedDelta) };
+  return { value, acceptedDelta, capReached: acceptedDelta.length < increment.length };
 }
 
 /** A copy in which every text is held to the budget. Images stay whole: cut, they would show nothing. */
