@@ -1,6 +1,7 @@
 export * from './claude-command-line.ts';
 export * from './claude-events.ts';
 export * from './claude-launch-settings.ts';
+export * from './claude-plugins.ts';
 export * from './claude-session.ts';
 export * from './control-answers.ts';
 export * from './system-prompts.ts';
