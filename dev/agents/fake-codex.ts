@@ -20,6 +20,7 @@ import { fileURLToPath } from 'node:url';
  *   deaf             nothing more, and interrupts are not answered
  *   flood: N         N lines of output
  *   refuse           the turn is not accepted
+ *   mute             the turn is played, but never accepted
  *   crash            the process ends with code 3
  *
  * MCP servers start at once; one whose name begins with "broken" fails, with "slow" it never gets ready.
@@ -69,7 +70,8 @@ const tell = (method: string, params: Json): void => write({ method, params });
 
 class Refusal extends Error {}
 
-const requests: Record<string, (params: Json) => Json> = {
+/** Nothing is no answer. */
+const requests: Record<string, (params: Json) => Json | undefined> = {
   initialize: () => ({ userAgent: 'fake', codexHome: home }),
   'thread/start'({ config, ephemeral }) {
     const id = randomUUID();
@@ -90,6 +92,7 @@ const requests: Record<string, (params: Json) => Json> = {
     const turn = { threadId: String(threadId), turnId: randomUUID(), interrupted: new AbortController() };
     running = turn;
     setImmediate(() => void play(turn, script.split('\n')));
+    if (script.startsWith('mute')) return undefined;
     return { turn: { id: turn.turnId, status: 'inProgress' } };
   },
   'turn/interrupt'() {
@@ -223,7 +226,8 @@ function serve(): void {
     if (!method) return openQuestions.get(id)?.(result ?? {});
     if (id === undefined) return;
     try {
-      write({ id, result: requests[method]?.(params ?? {}) ?? {} });
+      const result = (requests[method] ?? (() => ({})))(params ?? {});
+      if (result) write({ id, result });
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       write({ id, error: { code: -32600, message: error.message } });

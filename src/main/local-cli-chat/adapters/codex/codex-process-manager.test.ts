@@ -2,9 +2,10 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { delay, systemClock } from '#app-shared/base/clock.ts';
+import { delay } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { type FakeCodexFault, installFakeCodex } from '#dev/agents/fake-codex.ts';
+import { impatientClock } from '#dev/agents/impatient-clock.ts';
 import { isAlive } from '../../../kit/process-tree.ts';
 import { CodexProcessManager, type CodexSessionStartOptions } from './index.ts';
 
@@ -42,12 +43,6 @@ async function isRunning(pid: number): Promise<boolean> {
   return isAlive(pid) && !state.includes(') Z ');
 }
 
-/** A clock on which every wait is over `factor` times as fast. */
-const fastClock = (factor: number) => ({
-  now: systemClock.now,
-  after: (ms: number, task: () => void) => systemClock.after(ms / factor, task),
-});
-
 describe('starting', () => {
   it('gives one process for a key, and another after that has ended', async () => {
     const onExit = vi.fn();
@@ -68,12 +63,12 @@ describe('starting', () => {
     ['its program is missing', [], { executablePath: '/not/there' }, 'Managed CLI invocation entry is unavailable'],
     ['its program is relative', [], { executablePath: 'codex' }, 'Codex executable path must be absolute'],
   ])('fails at once and frees the key when %s', async (_, faults, more, message) => {
-    manager = new CodexProcessManager(fastClock(100));
+    manager = new CodexProcessManager(faults.includes('hang_at_start') ? impatientClock(60_000) : undefined);
     const onExit = vi.fn();
     const start = await options('a', faults, { onExit, ...more });
     await expect(manager.startSession(start)).rejects.toThrow(message);
     for (const [exit] of onExit.mock.calls) expect(exit).toMatchObject({ expected: true });
-    await manager.startSession(await options('a'));
+    expect(() => manager.bindNativeSession('a', 'thread')).toThrow('Codex session process is not running');
   });
 
   it('is called off by a close', async () => {
@@ -107,7 +102,7 @@ describe('starting', () => {
 
 describe('ending', () => {
   it('kills what ignores the end of its input', async () => {
-    manager = new CodexProcessManager(fastClock(50));
+    manager = new CodexProcessManager(impatientClock(5000));
     const onExit = vi.fn();
     await manager.startSession(await options('a', ['ignore_end'], { onExit }));
     await manager.closeSession('a');

@@ -65,7 +65,7 @@ const isUsable = (text: string): boolean => text.trim() !== '' && !text.includes
 
 const isPositive = (value: number): boolean => Number.isSafeInteger(value) && value > 0;
 
-function isProviderUrl(text: string): boolean {
+export function isProviderUrl(text: string): boolean {
   const url = URL.parse(text);
   return url !== null && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
 }

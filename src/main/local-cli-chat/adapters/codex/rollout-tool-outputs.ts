@@ -1,0 +1,59 @@
+import { createReadStream } from 'node:fs';
+import { readLines } from '../../../kit/lines.ts';
+import { isObject, type JsonObject, objectIn, textIn } from '../claude/json.ts';
+
+/**
+ * The whole outputs of tool calls, by call id, from the log of a thread. Codex shortens them in what it tells. Reads no
+ * further than it has to.
+ */
+export async function readCodexRolloutToolOutputs(
+  path: string,
+  callIds: ReadonlySet<string>,
+): Promise<Map<string, unknown>> {
+  const outputs = new Map<string, unknown>();
+  if (callIds.size === 0) return outputs;
+  const file = createReadStream(path);
+  /** The output of an MCP tool that a script called follows its end, under the id of the script. */
+  let mcpCallId: string | undefined;
+
+  const record = (callId: string | undefined, item: JsonObject): void => {
+    if (callId && callIds.has(callId) && 'output' in item && !outputs.has(callId)) outputs.set(callId, item.output);
+    if (outputs.size === callIds.size) file.destroy();
+  };
+  const read = (line: string): void => {
+    if (file.destroyed || !INTERESTING.test(line)) return;
+    const entry = parse(line);
+    const payload = objectIn(entry.payload);
+    if (entry.type === 'event_msg' && payload.type === 'mcp_tool_call_end') {
+      mcpCallId = textIn(payload.call_id);
+      return;
+    }
+    const item = entry.type === 'response_item' ? payload : responseItemWithin(payload);
+    if (item.type === 'function_call_output') {
+      mcpCallId = undefined;
+      record(textIn(item.call_id), item);
+    } else if (item.type === 'custom_tool_call_output') {
+      record(mcpCallId, item);
+      mcpCallId = undefined;
+    }
+  };
+  await new Promise<void>((resolve, reject) => {
+    file.on('error', reject);
+    readLines(file, { onLine: read, onEnd: resolve });
+  });
+  return outputs;
+}
+
+const INTERESTING = /function_call_output|custom_tool_call_output|mcp_tool_call_end/;
+
+const responseItemWithin = (payload: JsonObject): JsonObject =>
+  payload.type === 'response_item' ? objectIn(payload.payload) : {};
+
+function parse(line: string): JsonObject {
+  try {
+    const value: unknown = JSON.parse(line);
+    return isObject(value) ? value : {};
+  } catch {
+    return {};
+  }
+}

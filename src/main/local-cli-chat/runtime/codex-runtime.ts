@@ -1,0 +1,250 @@
+import { TimeoutError } from '#app-shared/base/clock.ts';
+import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
+import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import { isText, type JsonObject, objectIn, textIn } from '../adapters/claude/json.ts';
+import {
+  type CodexAppServerClient,
+  type CodexInteraction,
+  type CodexNotification,
+  codexThreadIdOf,
+  readCodexRolloutToolOutputs,
+} from '../adapters/codex/index.ts';
+import type { CodexEventConverter } from '../adapters/unified/codex-event-converter.ts';
+import { normalizeErrorReport } from '../adapters/unified/errors.ts';
+import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+import { shortErrorCode } from '../diagnostics/index.ts';
+import type { DispatchError, DispatchOutcome, NativeRuntimeHandle } from '../interaction/native-runtime.ts';
+import type { McpStartupTracker } from './mcp-startup.ts';
+import type { NativeLaunchOptions, NativeLaunchRequest } from './native-launch.ts';
+import { AgentPermissionMode, codexTurnPermissionSettings } from './permission-modes.ts';
+import type { RuntimeOutput } from './runtime-output.ts';
+
+export interface CodexRuntimeParts {
+  request: NativeLaunchRequest;
+  options: NativeLaunchOptions;
+  output: RuntimeOutput;
+  client: CodexAppServerClient;
+  /** Under which the process manager knows the process. */
+  sessionKey: string;
+  session: SessionRef;
+  /** Where Codex writes the log of the thread. */
+  rolloutPath: string | undefined;
+  converter: CodexEventConverter;
+  mcpStartup: McpStartupTracker;
+  appliedRouteEvidence: RouteEvidence;
+}
+
+/** One Codex thread in a process of its own. */
+export class CodexRuntime implements NativeRuntimeHandle {
+  readonly session: SessionRef;
+  readonly runtimeInstanceId: string;
+  readonly appliedRouteEvidence: RouteEvidence;
+  readonly mcpStartup: McpStartupTracker;
+  readonly #parts: CodexRuntimeParts;
+  readonly #permissionMode: AgentPermissionMode;
+  /** The latest mode that Codex was told. */
+  #requestedMode: PermissionMode;
+  /** What Codex waits for, with the turn that it belongs to. */
+  readonly #prompts = new Map<CodexInteraction['nativeRequestId'], string | undefined>();
+  #isStopped = false;
+
+  constructor(parts: CodexRuntimeParts) {
+    this.#parts = parts;
+    this.session = parts.session;
+    this.runtimeInstanceId = parts.output.runtimeInstanceId;
+    this.appliedRouteEvidence = parts.appliedRouteEvidence;
+    this.mcpStartup = parts.mcpStartup;
+    this.#requestedMode = parts.request.permissionMode;
+    this.#permissionMode = new AgentPermissionMode(parts.request.permissionMode);
+    parts.client.setInteractionHandler((interaction) => this.#ask(interaction));
+  }
+
+  // ---- What session execution asks ----
+
+  async sendNative(
+    input: Parameters<NativeRuntimeHandle['sendNative']>[0],
+    mode: PermissionMode,
+  ): Promise<DispatchOutcome> {
+    const { client, output } = this.#parts;
+    const { operationId, content } = input;
+    if (input.vendorType !== 'codex' || !isSameSession(input.session, this.session)) {
+      throw new Error('provider_unavailable');
+    }
+    const permissions = this.#permissionMode.isIn(mode) ? undefined : codexTurnPermissionSettings(mode);
+    if (permissions) {
+      this.#requestedMode = mode;
+      this.#permissionMode.doubt();
+    }
+    const turn = { operationId, threadId: this.#threadId, input: content, permissions };
+    try {
+      const turnId = await output.write(operationId, 'turn_start_response', () => client.turnStart(turn));
+      return { status: 'accepted', turnId: turnId ?? operationId };
+    } catch (error) {
+      // Without an answer the message may be at work: it must not be sent twice.
+      if (error instanceof TimeoutError) return { status: 'acceptance_unknown' };
+      return { status: 'rejected', error: dispatchError(error) };
+    }
+  }
+
+  async interrupt({ turnId }: { turnId: string }): Promise<void> {
+    await this.#parts.client.turnInterrupt({ threadId: this.#threadId, turnId });
+  }
+
+  discardAcceptanceUnknown(): void {}
+
+  /** The next message carries it. */
+  changeModel(modelId: string, reasoningEffort?: string): void {
+    this.#parts.client.setModelForNextTurn(modelId, reasoningEffort);
+  }
+
+  discoverSkills(): Promise<JsonObject> {
+    return this.#parts.client.skillsList({ cwds: [this.#parts.request.workingDirectory], forceReload: true });
+  }
+
+  mutateSession(mutation: Parameters<NativeRuntimeHandle['mutateSession']>[0]): Promise<JsonObject> {
+    const { client } = this.#parts;
+    if (mutation.method === 'rename') return client.setThreadName(this.#threadId, mutation.name);
+    return mutation.method === 'archive'
+      ? client.archiveThread(this.#threadId)
+      : client.unarchiveThread(this.#threadId);
+  }
+
+  async stop(): Promise<void> {
+    this.#fallSilent();
+    await this.#parts.options.codexProcessManager.closeSession(this.#parts.sessionKey);
+  }
+
+  async forceKillTree(runtimeInstanceId: string): Promise<void> {
+    if (runtimeInstanceId !== this.runtimeInstanceId) throw new Error('runtime_instance_mismatch');
+    this.#fallSilent();
+    await this.#parts.options.codexProcessManager.forceKillSessionTree(this.#parts.sessionKey, runtimeInstanceId);
+  }
+
+  #fallSilent(): void {
+    this.#isStopped = true;
+    this.mcpStartup.cancel();
+    this.#parts.client.setInteractionHandler(undefined);
+  }
+
+  get #threadId(): string {
+    return this.session.nativeSessionId;
+  }
+
+  // ---- What Codex tells ----
+
+  hear(notification: CodexNotification): void {
+    const { request, output, converter } = this.#parts;
+    const { method, params } = notification;
+    if (this.#isStopped) return;
+    if (method === 'skills/changed') {
+      output.trace('adapter', notification);
+      request.onNativeComposerEvent({ vendorType: 'codex', notification });
+    }
+    // Also those of subagents, which have threads of their own.
+    this.#withdrawPrompts(notification);
+    if (codexThreadIdOf(params) !== this.#threadId) return;
+
+    output.trace('adapter', notification);
+    if (method === 'thread/settings/updated') this.#confirmPermissionMode(objectIn(params.threadSettings));
+    const inputs = converter.convert(notification);
+    output.pass(inputs, notification);
+    void this.#recoverToolOutput(notification, inputs);
+  }
+
+  /** Codex tells its settings only when they have changed, and sometimes after it has taken the message. */
+  #confirmPermissionMode({ approvalPolicy, sandboxPolicy }: JsonObject): void {
+    const requested = codexTurnPermissionSettings(this.#requestedMode);
+    const isConfirmed =
+      approvalPolicy === requested.approvalPolicy && objectIn(sandboxPolicy).type === requested.sandboxPolicy.type;
+    if (!isConfirmed || this.#permissionMode.isIn(this.#requestedMode)) return;
+    this.#permissionMode.confirm(this.#requestedMode);
+    this.#parts.request.onPermissionModeConfirmed(this.runtimeInstanceId, this.#requestedMode);
+  }
+
+  /** A prompt ends without an answer when Codex says so, or with its turn. */
+  #withdrawPrompts({ method, params }: CodexNotification): void {
+    const isOver = {
+      'serverRequest/resolved': (id: unknown) => id === params.requestId,
+      'turn/completed': (_: unknown, turnId?: string) => turnId === textIn(objectIn(params.turn).id),
+    }[method];
+    if (!isOver) return;
+    for (const [id, turnId] of this.#prompts) {
+      if (isOver(id, turnId)) this.#parts.request.onInteractionCancelled(this.runtimeInstanceId, id);
+    }
+  }
+
+  async #ask(interaction: CodexInteraction): Promise<InteractionResponse> {
+    const { request, output, converter } = this.#parts;
+    const { nativeRequestId, threadId, turnId } = interaction;
+    const answer = Promise.withResolvers<InteractionResponse>();
+    let published: InteractionRequest | undefined;
+    const show = (opened: boolean): void => {
+      if (published) output.pass(converter.convertInteraction({ threadId, turnId, request: published }, opened));
+    };
+    const close = (): void => {
+      if (this.#prompts.delete(nativeRequestId)) show(false);
+    };
+
+    this.#prompts.set(nativeRequestId, turnId);
+    try {
+      const shown = await request.onInteraction({
+        runtimeInstanceId: this.runtimeInstanceId,
+        nativeRequestId,
+        request: interaction.request,
+        async respond(response) {
+          close();
+          answer.resolve(response);
+        },
+        expire() {
+          close();
+          answer.reject(new Error('interaction_expired'));
+        },
+      });
+      if (this.#prompts.has(nativeRequestId)) {
+        published = shown;
+        show(true);
+      }
+    } catch (error) {
+      this.#prompts.delete(nativeRequestId);
+      answer.reject(error);
+    }
+    return answer.promise;
+  }
+
+  /** Codex shortens long results of MCP tools, and pictures with them; its log has them whole. */
+  async #recoverToolOutput({ method, params }: CodexNotification, inputs: readonly RuntimeInput[]): Promise<void> {
+    const { rolloutPath, output, converter } = this.#parts;
+    const item = objectIn(params.item);
+    const [turnId, callId] = [textIn(params.turnId), textIn(item.id)];
+    const isResult = method === 'item/completed' && item.type === 'mcpToolCall' && item.status === 'completed';
+    if (!isResult || !rolloutPath || !turnId || !callId) return;
+    const hasMedia = inputs.some((input) => input.type === 'item.completed' && input.item.type === 'generated_media');
+    if (hasMedia || !isShortened(item.result)) return;
+    try {
+      const outputs = await readCodexRolloutToolOutputs(rolloutPath, new Set([callId]));
+      if (outputs.has(callId)) output.pass(converter.convertToolOutput(turnId, callId, outputs.get(callId)));
+    } catch (error) {
+      output.emit({ level: 'warn', event: 'codex.mcp_media_recovery_failed', error });
+    }
+  }
+}
+
+const isShortened = (value: unknown): boolean =>
+  isText(value) ? value.includes('chars truncated') : Object.values(Object(value) as JsonObject).some(isShortened);
+
+function dispatchError(error: unknown): DispatchError {
+  const message = error instanceof Error ? error.message : 'input_delivery_failed';
+  const report = { message, code: shortErrorCode(error), context: { nativeSource: 'codex' } } as const;
+  const {
+    category,
+    code = 'input_delivery_failed',
+    stage,
+    context,
+  } = normalizeErrorReport({
+    ...report,
+    source: 'protocol',
+    retryable: false,
+  });
+  return { category, code, retryable: false, ...(stage && { stage }), ...(context && { context }) };
+}

@@ -1,0 +1,144 @@
+import { redactCredentialText } from '#app-shared/base/redaction.ts';
+import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import { isObject, isText, objectIn, textIn } from '../adapters/claude/json.ts';
+import type { CodexAppServerClient, CodexNotification, CodexProtocolTrace } from '../adapters/codex/index.ts';
+import { CodexEventConverter } from '../adapters/unified/codex-event-converter.ts';
+import { emitCodexProtocolDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
+import { CodexRuntime } from './codex-runtime.ts';
+import { toCodexMcpServerConfig, watchCodexMcpStartup } from './mcp-startup.ts';
+import { launchFailure, type NativeLaunchOptions, type NativeLaunchRequest } from './native-launch.ts';
+import { codexApprovalPolicy } from './permission-modes.ts';
+import type { RuntimeOutput } from './runtime-output.ts';
+
+/** Starts a Codex process for one session, with a new thread or a stored one. */
+export async function launchCodex(
+  request: NativeLaunchRequest,
+  options: NativeLaunchOptions,
+  output: RuntimeOutput,
+  appliedRouteEvidence: RouteEvidence,
+): Promise<CodexRuntime> {
+  const sessionKey = `chat:${output.runtimeInstanceId}`;
+  const { diagnosticId, operation } = request;
+  output.emit({ level: 'info', event: 'native.initialize.started', diagnosticId, operation });
+  const client = await startProcess(sessionKey, request, options, output);
+  try {
+    const runtime = await openThread(sessionKey, client, request, options, output, appliedRouteEvidence);
+    output.emit({ level: 'info', event: 'native.initialize.completed', diagnosticId });
+    return runtime;
+  } catch (error) {
+    await options.codexProcessManager.closeSession(sessionKey).catch(() => {});
+    if (shortErrorCode(error) === 'native_session_missing') {
+      throw launchFailure('protocol', 'native_session_missing', { stage: 'session_operation', vendorType: 'codex' });
+    }
+    const extra = { retryable: true, stage: 'native_initialization', vendorType: 'codex' } as const;
+    throw launchFailure('protocol', 'native_initialization_failed', extra, error);
+  }
+}
+
+async function startProcess(
+  sessionKey: string,
+  { credentialSnapshot, executablePath, workingDirectory }: NativeLaunchRequest,
+  { codexProcessManager, codexHome }: NativeLaunchOptions,
+  output: RuntimeOutput,
+): Promise<CodexAppServerClient> {
+  const { runtimeInstanceId } = output;
+  const { credential, maximumContextWindowTokens } = credentialSnapshot.withRoute((route) => {
+    if (route.credential.vendorType !== 'codex') throw new Error('provider_unavailable');
+    return { credential: { ...route.credential }, ...route.capabilities };
+  });
+  credentialSnapshot.dispose();
+  try {
+    if (!executablePath) throw new Error('vendor_unavailable');
+    return await codexProcessManager.startSession({
+      sessionKey,
+      runtimeInstanceId,
+      executablePath,
+      workingDirectory,
+      codexHome,
+      credential,
+      maximumContextWindowTokens,
+      clientOptions: {
+        onProtocolTrace: output.isTraced ? protocolTrace(output, [credential.apiKey, credential.baseUrl]) : undefined,
+      },
+      onExit: (exit) => output.exited(exit),
+    });
+  } catch (error) {
+    const extra = { retryable: true, stage: 'process_start', vendorType: 'codex' } as const;
+    throw launchFailure('process', 'process_spawn_failed', extra, error);
+  }
+}
+
+async function openThread(
+  sessionKey: string,
+  client: CodexAppServerClient,
+  request: NativeLaunchRequest,
+  options: NativeLaunchOptions,
+  output: RuntimeOutput,
+  appliedRouteEvidence: RouteEvidence,
+): Promise<CodexRuntime> {
+  const { diagnosticId, operation, workingDirectory, mcpServers = [] } = request;
+  // Both listen from now on: Codex may tell of the thread before it answers.
+  const mcpWatch = watchCodexMcpStartup(client, mcpServers, options.clock);
+  const early: CodexNotification[] = [];
+  let hear = (notification: CodexNotification): void => void early.push(notification);
+  client.onNotification((notification) => hear(notification));
+
+  const answer = await startOrResume(client, request);
+  const thread = objectIn(answer.thread);
+  const threadId = request.nativeSessionId ?? textIn(thread.id) ?? textIn(answer.threadId) ?? textIn(answer.id);
+  if (!threadId) throw new Error('native_session_missing');
+  const session = output.nameSession(threadId);
+  options.codexProcessManager.bindNativeSession(sessionKey, threadId);
+
+  const runtime = new CodexRuntime({
+    request,
+    options,
+    output,
+    client,
+    sessionKey,
+    session,
+    rolloutPath: textIn(thread.path),
+    converter: new CodexEventConverter({ ...options.resolvers, threadId, workingDirectory }),
+    mcpStartup: mcpWatch.start(threadId, (record) => output.emit({ diagnosticId, operation, ...record })),
+    appliedRouteEvidence,
+  });
+  hear = (notification) => runtime.hear(notification);
+  early.forEach(hear);
+  return runtime;
+}
+
+function startOrResume(client: CodexAppServerClient, request: NativeLaunchRequest) {
+  const { nativeSessionId: threadId, workingDirectory: cwd, modelId: model, requestedReasoningEffort } = request;
+  const { approvalPolicy, sandboxPolicy: sandbox } = codexApprovalPolicy(request.permissionMode);
+  const common = { cwd, approvalPolicy, sandbox, config: toCodexMcpServerConfig(request.mcpServers ?? []) };
+  if (request.operation === 'start' || !threadId) {
+    return client.threadStart({
+      ...common,
+      threadSource: 'varlune',
+      experimentalRawEvents: true,
+      ephemeral: request.persistenceMode === 'ephemeral',
+      // The only form of the thread's log that tells which output belongs to which MCP tool.
+      historyMode: 'legacy',
+    });
+  }
+  client.setModelForNextTurn(model, requestedReasoningEffort);
+  return client.threadResume({ ...common, threadId, model, excludeTurns: true }).catch((error: Error) => {
+    throw error.message.startsWith('no rollout found') ? new Error('native_session_missing') : error;
+  });
+}
+
+/** Everything that passes, but neither the credential nor the headers and variables of MCP servers. */
+const protocolTrace =
+  (output: RuntimeOutput, secrets: readonly string[]) =>
+  ({ direction, payload: native }: CodexProtocolTrace): void => {
+    const payload = isText(native) ? redactCredentialText(native, secrets) : withoutServers(native);
+    output.trace('native', payload, { direction });
+    emitCodexProtocolDiagnostics(output.diagnostics, { direction, payload }, output.context);
+  };
+
+function withoutServers(message: unknown): unknown {
+  const params = objectIn(objectIn(message).params);
+  if (!isObject(params.config)) return message;
+  const config = { mcp_servers: Object.keys(objectIn(params.config.mcp_servers)) };
+  return { ...objectIn(message), params: { ...params, config } };
+}

@@ -1,0 +1,52 @@
+/** What a launch is given, by session execution for one process and by the composition for all. */
+import type { Clock } from '#app-shared/base/clock.ts';
+import { type ErrorCategory, LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { ClaudePlugins } from '../adapters/claude/claude-plugins.ts';
+import type { CodexProcessManager } from '../adapters/codex/index.ts';
+import type { ItemResolvers } from '../adapters/unified/content-items.ts';
+import type { CredentialSnapshot } from '../credential-resolution/index.ts';
+import { type LocalCliDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
+import type { RuntimeCallbacks, RuntimeLaunchRequest, RuntimeMcpServer } from '../interaction/native-runtime.ts';
+import type { ClaudeSessionStore, LocalModelBridge } from './claude-ports.ts';
+
+export interface NativeLaunchRequest extends RuntimeLaunchRequest, RuntimeCallbacks {
+  /** Belongs to the launch from now on. */
+  credentialSnapshot: CredentialSnapshot;
+}
+
+export interface NativeLaunchOptions {
+  /** Where the host looks up the files, pictures and tools that the agents mention. */
+  resolvers?: Omit<ItemResolvers, 'resolveClaudeSkillDisplayName'>;
+  diagnostics?: LocalCliDiagnostics;
+  clock?: Clock;
+
+  // ---- Codex ----
+  codexHome: string;
+  codexProcessManager: CodexProcessManager;
+
+  // ---- Claude Code ----
+  claudeSessions: ClaudeSessionStore;
+  claudePlugins: ClaudePlugins;
+  loadClaudeSkillDisplayNames: () => Promise<ItemResolvers['resolveClaudeSkillDisplayName']>;
+  resolveMcpServerDisplayName?: (serverName: string) => string | undefined;
+  claudeSystemPromptAppend?: string;
+  claudeSubagentSystemPromptAppend?: string;
+  /** What every session gets in addition to the user's own servers. */
+  claudeBuiltInMcpServers?: readonly RuntimeMcpServer[];
+  /** Without it only providers that speak Claude Code's own protocol can be reached. */
+  localModelBridge?: LocalModelBridge;
+}
+
+/** A failure of a launch as the user hears of it. The cause is told by its short code alone. */
+export function launchFailure(
+  category: ErrorCategory,
+  code: string,
+  extra: Partial<UnifiedError>,
+  cause?: unknown,
+): LocalCliOperationError {
+  const internalReason = shortErrorCode(cause);
+  return new LocalCliOperationError(category, code, {
+    ...extra,
+    ...(internalReason && { context: { internalReason, normalizationSource: 'local' } }),
+  });
+}
