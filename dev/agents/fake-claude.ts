@@ -20,6 +20,7 @@
  *   stay                   ignores the end of its input and polite signals from now on
  *   stuck                  stops reading its input
  *   silent                 answers no more requests of the host
+ *   refuse: SUBTYPE        answers such requests with an error
  *   crash: CODE            ends at once
  *   child                  starts a process of its own that outlives it, and says its id
  *   flood: N               N pieces of text without a pause
@@ -85,15 +86,9 @@ const system = (subtype: string, more: Json): void => tell('system', { subtype, 
 
 const usage = { input_tokens: 100, cache_creation_input_tokens: 0, cache_read_input_tokens: 0, output_tokens: 10 };
 
-function message(role: 'user' | 'assistant', content: unknown, more: Json = {}): void {
-  const answer = role === 'assistant' && { id: `msg_${randomUUID()}`, type: 'message', model: model(), usage };
-  const line = {
-    type: role,
-    message: { role, content, ...answer },
-    parent_tool_use_id: null,
-    uuid: randomUUID(),
-    ...more,
-  };
+/** What somebody says in the conversation, and thus in the session's file. */
+function message(said: { role: 'user' | 'assistant'; content: unknown } & Json, more: Json = {}): void {
+  const line = { type: said.role, message: said, parent_tool_use_id: null, uuid: randomUUID(), ...more };
   write({ ...line, session_id: sessionId });
   store(line);
 }
@@ -216,7 +211,8 @@ async function playTurn(work: () => Promise<void>, more: Json = {}): Promise<voi
   try {
     await work();
   } catch (error) {
-    if (turn.signal.aborted) message('user', [{ type: 'text', text: '[Request interrupted by user]' }]);
+    if (turn.signal.aborted)
+      message({ role: 'user', content: [{ type: 'text', text: '[Request interrupted by user]' }] });
     else if (error !== FAILURE) throw error;
     const reason = turn.signal.aborted ? 'aborted_streaming' : 'api_error';
     end = { subtype: 'error_during_execution', is_error: true, stop_reason: null, terminal_reason: reason };
@@ -231,7 +227,7 @@ function takeMessage(uuid: string, content: { text?: string }[]): void {
   void inTurn(async () => {
     tellState('started');
     await playTurn(async () => {
-      message('user', content, { uuid, isReplay: true });
+      message({ role: 'user', content }, { uuid, isReplay: true });
       await play(content.map(({ text = '' }) => text).join('\n'));
     });
     tellState(turn.signal.aborted ? 'cancelled' : 'completed');
@@ -255,13 +251,14 @@ async function stream(block: Block, { pauseMs = 0, parent = null }: Manner = {})
     ? (block.text.match(/\s*\S+/g) ?? []).map((text) => ({ type: 'text_delta', text }))
     : [{ type: 'input_json_delta', partial_json: JSON.stringify(block.input) }];
 
-  event('message_start', { message: { id: 'msg', role: 'assistant', model: model(), content: [], usage } });
+  const answer = { id: `msg_${randomUUID()}`, type: 'message', role: 'assistant', model: model(), usage } as const;
+  event('message_start', { message: { ...answer, content: [] } });
   event('content_block_start', { index: 0, content_block: start });
   for (const delta of deltas) {
     event('content_block_delta', { index: 0, delta });
     if (pauseMs) await unlessInterrupted(delay(pauseMs));
   }
-  message('assistant', [block], { parent_tool_use_id: parent });
+  message({ ...answer, content: [block] }, { parent_tool_use_id: parent });
   event('content_block_stop', { index: 0 });
   event('message_delta', { delta: { stop_reason: isText ? 'end_turn' : 'tool_use' }, usage });
   event('message_stop');
@@ -285,7 +282,7 @@ async function useTool(name: string, input: Json, isFree: boolean, work: Tool = 
   const isAllowed = answer.behavior === 'allow';
   const { content = 'Done.', native } = isAllowed ? await work(id, answer.updatedInput) : { content: answer.message };
   const result = { type: 'tool_result', tool_use_id: id, content, is_error: !isAllowed };
-  message('user', [result], { tool_use_result: native });
+  message({ role: 'user', content: [result] }, { tool_use_result: native });
 }
 
 const tasks = new Map<string, AbortController>();
@@ -364,6 +361,9 @@ const commands: Record<string, (argument: string) => void | Promise<void>> = {
   hang: () => unlessInterrupted(new Promise(() => {})),
   deaf: () => void (habits.isDeaf = true),
   silent: () => void (habits.isSilent = true),
+  refuse(subtype) {
+    delete controls[subtype];
+  },
   stay() {
     habits.stays = true;
     process.on('SIGTERM', () => {});

@@ -177,6 +177,17 @@ test('an agent that says nothing at the start costs one wait and leaves no proce
   expect(credentialSnapshot.disposed).toBe(true);
 });
 
+test('a Claude Code that cannot tell what its subagents say works without', async () => {
+  const reasons: string[] = [];
+  const { send, next } = await startReady({
+    atStart: 'refuse: initialize',
+    onSubagentForwardingUnavailable: (reason) => reasons.push(reason),
+  });
+  expect(reasons).toEqual(['rejected']);
+  await send('say: Hello.');
+  expect(await next('result')).toMatchObject({ success: true });
+});
+
 test.each<[string, World, string | RegExp]>([
   ['it ends', { atStart: 'crash: 3' }, 'Claude session exited'],
   ['its folder is gone', { workingDirectory: '/no/such/folder' }, /ENOENT/],
