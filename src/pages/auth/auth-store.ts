@@ -39,11 +39,18 @@ export const useAuthStore = defineStore('auth', () => {
 
   // ---- The sign-in of the last run ----
 
+  const isRestored = ref(false);
+  /** Known to be signed out, unlike a user whose sign-in is still to be read or renewed. */
+  const isSignedOut = computed(
+    () => isRestored.value && tokens.value.accessToken === null && tokens.value.refreshToken === null,
+  );
+
   let restoring: Promise<void> | undefined;
   /** To be awaited before the first look at the sign-in. */
   const restore = (): Promise<void> =>
     (restoring ??= loadStoredTokens().then((stored) => {
       if (tokens.value === noTokens) tokens.value = stored;
+      isRestored.value = true;
     }));
 
   // ---- Signing in ----
@@ -217,6 +224,7 @@ export const useAuthStore = defineStore('auth', () => {
     refreshAt: computed(() => tokens.value.refreshAt),
     loading,
     isAuthenticated,
+    isSignedOut,
     userId,
     deviceRegistrationPending,
     canBootstrapAuthenticatedData,

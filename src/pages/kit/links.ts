@@ -25,25 +25,13 @@ export function followLink(
   else if (path !== undefined) openFile(path);
 }
 
-/** Whatever no view takes care of: links, and what is dropped beside the places that accept it. */
-export function guardPage(window: Window): void {
-  window.addEventListener('click', (event) => followLink(event));
-  window.addEventListener('auxclick', (event) => followLink(event));
-  for (const type of ['dragover', 'drop'] as const) {
-    window.addEventListener(type, (event) => {
-      const bringsFiles = event.dataTransfer?.types.includes('Files');
-      if (event.defaultPrevented || (!bringsFiles && isEditable(event.target))) return;
-      event.preventDefault();
-      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
-    });
-  }
+/** For the links that no view takes care of. */
+export function catchLinks(window: Window): void {
+  for (const press of ['click', 'auxclick']) window.addEventListener(press, (event) => followLink(event));
 }
 
 const linkUnder = ({ target }: Event): Element | null | undefined =>
   target instanceof Element ? target.closest('a[href]') : undefined;
-
-const isEditable = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
 
 function decoded(text: string): string {
   try {
