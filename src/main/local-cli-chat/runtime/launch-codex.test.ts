@@ -6,111 +6,40 @@ import type { Clock } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { type FakeCodexFault, installFakeCodex } from '#dev/agents/fake-codex.ts';
 import { impatientClock } from '#dev/agents/impatient-clock.ts';
-import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
-import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import { CodexProcessManager } from '../adapters/codex/index.ts';
-import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
-import { CredentialSnapshot } from '../credential-resolution/index.ts';
-import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
-import type { NativeInteraction, NativeRuntimeHandle, ProcessExit } from '../interaction/native-runtime.ts';
-import { CompositeNativeLaunch } from './composite-native-launch.ts';
-import type { NativeLaunchOptions, NativeLaunchRequest } from './native-launch.ts';
+import { KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
 
-const KEY = 'a-very-secret-key';
 let folder: string;
-let manager: CodexProcessManager;
+let manager = new CodexProcessManager();
 beforeAll(async () => void (folder = await mkdtemp(join(tmpdir(), 'launch-codex-'))));
 afterEach(() => manager.closeAll());
 afterAll(() => rm(folder, { recursive: true }));
 
-interface World extends Partial<NativeLaunchRequest> {
+interface World extends LaunchWorld {
   faults?: FakeCodexFault[];
   clock?: Clock;
-  answer?: InteractionResponse;
 }
 
-/** Session execution, as far as a process needs it. */
-async function launch({ faults = [], clock, answer, ...more }: World = {}) {
-  const heard: (RuntimeInput | ProcessExit)[] = [];
-  const recorded: unknown[] = [];
-  const prompts = new Map<string | number, NativeInteraction>();
-  const confirmed: PermissionMode[] = [];
-  const record = (entry: unknown) => void recorded.push(entry);
-  const diagnostics: LocalCliDiagnostics = {
-    emit: record,
-    trace: record,
-    conversion: record,
-    snapshotSupportLogs: async () => [],
-  };
-  const credentialSnapshot = new CredentialSnapshot({
-    supplierId: 'custom:mine',
-    vendorType: 'codex',
-    modelId: 'm',
-    compatibleModelIds: ['m'],
-    credential: {
-      vendorType: 'codex',
-      baseUrl: 'http://127.0.0.1:9/v1',
-      apiKey: KEY,
-      model: 'm',
-      wireApi: 'responses',
-    },
-    capabilities: { maximumContextWindowTokens: 1000 },
-  });
+async function launch({ faults = [], clock, ...world }: World = {}) {
   manager = new CodexProcessManager(clock);
-  const options = { codexProcessManager: manager, codexHome: join(folder, 'home'), diagnostics, clock };
-  const starting = new CompositeNativeLaunch(options as unknown as NativeLaunchOptions).launch({
-    vendorType: 'codex',
-    operation: 'start',
-    persistenceMode: 'persistent',
-    supplierId: 'custom:mine',
-    modelId: 'm',
-    permissionMode: 'ask',
-    workingDirectory: folder,
-    executablePath: await installFakeCodex(folder, ...faults),
-    credentialSnapshot,
-    onRuntimeInput(input) {
-      heard.push(input);
-      return [];
-    },
-    async onInteraction(interaction) {
-      prompts.set(interaction.nativeRequestId, interaction);
-      if (answer) setImmediate(() => void interaction.respond(answer));
-      return { ...interaction.request, interactionId: 'published' };
-    },
-    onInteractionCancelled: (_, id) => prompts.get(id)?.expire(),
-    onPermissionModeConfirmed: (_, mode) => confirmed.push(mode),
-    onNativeComposerEvent: () => {},
-    onNativeTitleControlSettled: () => {},
-    onProcessExit: (exit) => void heard.push(exit),
-    ...more,
-  });
-  const runtime = await starting.finally(() => expect(credentialSnapshot.disposed).toBe(true));
-  const items = () => heard.flatMap((input) => ('item' in input ? [`${input.item.type} ${input.item.status}`] : []));
-  const ended = () => vi.waitFor(() => expect(heard.at(-1)).toMatchObject({ type: 'turn.completed' }));
-  return { runtime, heard, recorded, prompts, confirmed, items, ended };
+  const executablePath = await installFakeCodex(folder, ...faults);
+  const options = { codexProcessManager: manager, clock };
+  return launchAgent('codex', folder, { executablePath, options, ...world });
 }
-
-let operations = 0;
-const send = (runtime: NativeRuntimeHandle, text: string, mode: PermissionMode = 'ask') =>
-  runtime.sendNative(
-    {
-      vendorType: 'codex',
-      session: runtime.session,
-      operationId: `operation-${++operations}`,
-      content: [{ type: 'text', text, text_elements: [] }],
-    },
-    mode,
-  );
 
 it('carries a message, a question and the answer, and keeps credentials to itself', async () => {
   const server = { key: 'tools', transport: 'http', url: 'http://127.0.0.1:9', headers: { token: KEY } } as const;
   const answer = { kind: 'permission', decision: 'allow_once' } as const;
-  const { runtime, heard, recorded, items, ended } = await launch({ mcpServers: [server], answer });
+  const { runtime, heard, recorded, items, turnEnded, credentialSnapshot } = await launch({
+    mcpServers: [server],
+    answer,
+  });
   expect(await runtime.mcpStartup?.outcome).toEqual({ status: 'ready', servers: [{ key: 'tools', status: 'ready' }] });
-  expect(runtime.appliedRouteEvidence).toMatchObject({ canonicalModelId: 'm', maximumContextWindowTokens: 1000 });
+  expect(runtime.appliedRouteEvidence).toMatchObject({ canonicalModelId: 'm', maximumContextWindowTokens: 100_000 });
+  expect(credentialSnapshot.disposed).toBe(true);
 
   expect(await send(runtime, 'run: ls\nsay: done')).toMatchObject({ status: 'accepted' });
-  await ended();
+  await turnEnded();
   expect(items()).toEqual([
     'command_execution running',
     'interaction_request running',
@@ -126,12 +55,12 @@ it('carries a message, a question and the answer, and keeps credentials to itsel
 });
 
 it('closes a prompt that nobody waits for any more', async () => {
-  const { runtime, items, ended, prompts } = await launch();
+  const { runtime, items, turnEnded, prompts } = await launch();
   const outcome = await send(runtime, 'edit: a.txt');
   await vi.waitFor(() => expect(items()).toContain('interaction_request running'));
   if (outcome.status !== 'accepted') throw new Error('not accepted');
   await runtime.interrupt({ session: runtime.session, turnId: outcome.turnId });
-  await ended();
+  await turnEnded();
   expect(items()).toContain('interaction_request completed');
   expect(prompts.size).toBe(1);
 });
@@ -142,10 +71,10 @@ it('sends a permission mode until Codex has confirmed it', async () => {
   expect(known.confirmed).toEqual(['auto_safe']);
   await known.runtime.stop();
 
-  const { runtime, recorded, confirmed, ended } = await launch({ faults: ['silent_settings'] });
+  const { runtime, recorded, confirmed, turnEnded } = await launch({ faults: ['silent_settings'] });
   for (const mode of ['full_access', 'full_access', 'ask'] as const) {
     expect(await send(runtime, 'say: a', mode)).toMatchObject({ status: 'accepted' });
-    await ended();
+    await turnEnded();
   }
   const sent = recorded.flatMap((entry) => {
     const { method, params } = ((entry as { payload?: object }).payload ?? {}) as { method?: string; params?: object };
@@ -158,10 +87,10 @@ it('sends a permission mode until Codex has confirmed it', async () => {
 
 it('tells a refused message from one that may be at work', async () => {
   const clock = new ManualClock();
-  const { runtime, ended } = await launch({ clock });
+  const { runtime, turnEnded } = await launch({ clock });
   expect(await send(runtime, 'refuse')).toMatchObject({ status: 'rejected', error: { retryable: false } });
   const outcome = send(runtime, 'mute');
-  await ended();
+  await turnEnded();
   await clock.advance(30_000);
   expect(await outcome).toEqual({ status: 'acceptance_unknown' });
   const foreign = { ...runtime.session, nativeSessionId: 'another' };
