@@ -1,0 +1,233 @@
+/** Prompts that the agent lets itself be sent at set times, and their runs. */
+import { parseClaudeUsage } from '../adapters/claude/claude-events.ts';
+import type { ClaudeEventOf, ClaudeNativeEvent } from '../adapters/claude/index.ts';
+import { isObject, isText, type JsonObject } from '../adapters/claude/json.ts';
+import { countIn } from '../adapters/unified/native-values.ts';
+import type { ActivityCounter, ActivityRecord, ActivityRecords, ToolCall, ToolOutcome } from './activity-records.ts';
+import {
+  activityMessageText,
+  DESCRIPTION,
+  millisecondsBetween,
+  NATIVE_ID,
+  nativeTimestamp,
+  nativeTokenUsage,
+  normalizeActivityText,
+  publicActivityId,
+  SHORT,
+  TITLE,
+} from './activity-values.ts';
+
+type RunStatus = Exclude<ActivityRecord['lastRunStatus'], 'running' | undefined>;
+
+const scheduleTools: ReadonlySet<string> = new Set(['CronCreate', 'CronDelete', 'CronList']);
+
+export class ScheduledTasks {
+  readonly #nativeSessionId: string;
+  readonly #counter: ActivityCounter;
+  readonly #records: ActivityRecords<ActivityRecord>;
+  readonly #calls = new Map<string, ToolCall>();
+  /** Which tasks the live process keeps, so that it can cancel them. */
+  readonly #kept = new Set<string>();
+  #runningId: string | undefined;
+  #queuedCommand: string | undefined;
+
+  constructor(nativeSessionId: string, counter: ActivityCounter, records: ActivityRecords<ActivityRecord>) {
+    this.#nativeSessionId = nativeSessionId;
+    this.#counter = counter;
+    this.#records = records;
+  }
+
+  // ---- The list of tasks ----
+
+  /** Answers whether the tool is one of the schedule's. */
+  begin(call: ToolCall): boolean {
+    if (!scheduleTools.has(call.toolName)) return false;
+    this.#calls.set(call.toolUseId, call);
+    return true;
+  }
+
+  settle(toolUseId: string, { hasFailed, result = {}, at }: ToolOutcome, isLive: boolean): void {
+    const call = this.#calls.get(toolUseId);
+    this.#calls.delete(toolUseId);
+    if (!call || hasFailed) return;
+    const { toolName, input } = call;
+    if (toolName === 'CronCreate') {
+      const { humanSchedule, recurring = input.recurring, durable = input.durable } = result;
+      this.#upsert(result.id, { ...input, humanSchedule, recurring, durable }, call.at ?? at, isLive);
+    } else if (toolName === 'CronDelete') {
+      const activityId = this.#idOf(result.id ?? input.id);
+      if (activityId) this.#remove(activityId);
+    } else if (Array.isArray(result.jobs)) {
+      const jobs = result.jobs.filter(isObject);
+      for (const job of jobs) this.#upsert(job.id, job, at, isLive);
+      const listed = new Set(jobs.map(({ id }) => this.#idOf(id)));
+      for (const { activityId } of this.#scheduled()) if (!listed.has(activityId)) this.#remove(activityId);
+    }
+  }
+
+  /** The live process has taken over the tasks of an earlier one. Answers whether more can be stopped now. */
+  activate(): boolean {
+    const scheduled = this.#scheduled();
+    for (const task of scheduled) {
+      this.#kept.add(task.activityId);
+      this.#records.put({ ...task, stoppable: true });
+    }
+    return scheduled.some(({ stoppable }) => !stoppable);
+  }
+
+  isKept(activityId: string): boolean {
+    return this.#kept.has(activityId);
+  }
+
+  /** The process is gone. Answers whether it kept any task. */
+  release(): boolean {
+    const kept = this.#kept.size > 0;
+    this.#kept.clear();
+    return kept;
+  }
+
+  #idOf(jobId: unknown): string | undefined {
+    const nativeId = normalizeActivityText(jobId, NATIVE_ID);
+    return nativeId && publicActivityId(this.#nativeSessionId, 'scheduled_task', nativeId);
+  }
+
+  #scheduled(): ActivityRecord[] {
+    return this.#records.values().filter(({ status, nativeCronId }) => status === 'scheduled' && nativeCronId);
+  }
+
+  #remove(activityId: string): void {
+    this.#records.remove(activityId);
+    this.#kept.delete(activityId);
+    if (this.#runningId === activityId) this.#runningId = undefined;
+  }
+
+  #upsert(jobId: unknown, job: JsonObject, at: string | undefined, isLive: boolean): void {
+    const activityId = this.#idOf(jobId);
+    const prompt = normalizeActivityText(job.prompt, DESCRIPTION);
+    const schedule = normalizeActivityText(job.cron ?? job.schedule, SHORT);
+    if (!activityId || !prompt || !schedule) return;
+    if (isLive) this.#kept.add(activityId);
+    const previous = this.#records.get(activityId);
+    this.#records.put({
+      activityId,
+      kind: 'background_task',
+      title: normalizeActivityText(prompt, TITLE) ?? prompt,
+      description: prompt,
+      status: 'scheduled',
+      mode: 'background',
+      taskType: 'Cron',
+      schedule,
+      humanSchedule: normalizeActivityText(job.humanSchedule ?? job.human_schedule, TITLE),
+      recurring: job.recurring !== false,
+      durable: job.durable === true,
+      stoppable: this.#kept.has(activityId),
+      ordinal: previous?.ordinal ?? this.#counter.nextOrdinal(),
+      nativeCronId: normalizeActivityText(jobId, NATIVE_ID),
+      startedAt: previous?.startedAt ?? at,
+      runCount: previous?.runCount,
+      lastRunStatus: previous?.lastRunStatus,
+      lastRunStartedAt: previous?.lastRunStartedAt,
+      lastRunAt: previous?.lastRunAt,
+      durationMs: previous?.durationMs,
+      usage: previous?.usage,
+      resultSummary: previous?.resultSummary,
+    });
+  }
+
+  // ---- Runs ----
+
+  isTrigger(event: ClaudeNativeEvent, raw: JsonObject): boolean {
+    if (event.type === 'user' && isMarkedAsTrigger(event)) return true;
+    return this.#triggered(event, raw) !== undefined;
+  }
+
+  /** Begins the run of the task whose time has come. */
+  trigger(event: ClaudeNativeEvent, raw: JsonObject, isLive: boolean): void {
+    const task = this.#triggered(event, raw);
+    if (!task) return;
+    if (isLive) this.#kept.add(task.activityId);
+    this.#runningId = task.activityId;
+    this.#records.put({
+      ...task,
+      stoppable: isLive || task.stoppable,
+      runCount: (task.runCount ?? 0) + 1,
+      lastRunStatus: 'running',
+      lastRunStartedAt: nativeTimestamp(raw) ?? task.lastRunStartedAt,
+    });
+  }
+
+  /** Claude Code queues every message, but not the prompts that it sends itself. */
+  noteQueuedCommand({ commandUuid, state }: ClaudeEventOf<'command_lifecycle'>): void {
+    if (state === 'queued') this.#queuedCommand = commandUuid;
+  }
+
+  #triggered(event: ClaudeNativeEvent, raw: JsonObject): ActivityRecord | undefined {
+    let candidates: ActivityRecord[] = [];
+    if (event.type === 'command_lifecycle') {
+      const isOwnPrompt = event.state === 'started' && event.commandUuid !== this.#queuedCommand;
+      if (isOwnPrompt) candidates = this.#scheduled();
+    } else if (event.type === 'user' && (isMarkedAsTrigger(event) || isPromptedBySchedule(event, raw))) {
+      const text = activityMessageText(event.message.content);
+      candidates = this.#records
+        .values()
+        .filter(
+          ({ nativeCronId, description, status, recurring }) =>
+            nativeCronId && description === text && (status === 'scheduled' || recurring === false),
+        );
+    }
+    return candidates.length === 1 ? candidates[0] : undefined;
+  }
+
+  /** Something else has begun: what follows no longer belongs to the run. */
+  leaveRun(): void {
+    this.#runningId = undefined;
+  }
+
+  observeAnswer({ message }: ClaudeEventOf<'assistant'>, at: string | undefined): void {
+    const task = this.#records.get(this.#runningId);
+    if (!task) return;
+    const resultSummary = activityMessageText(message.content) ?? task.resultSummary;
+    const usage = parseClaudeUsage(message.usage);
+    if (message.stop_reason !== 'end_turn') this.#records.put({ ...task, resultSummary });
+    else {
+      this.#records.put({
+        ...ended(task, 'completed', at, millisecondsBetween(task.lastRunStartedAt, at)),
+        resultSummary,
+        ...(Object.keys(usage).length > 0 && { usage }),
+      });
+    }
+  }
+
+  observeResult({ cancelled, success, usage: ownUsage, event }: ClaudeEventOf<'result'>): void {
+    const task = this.#records.get(this.#runningId);
+    this.#runningId = undefined;
+    if (!task) return;
+    const at = nativeTimestamp(event);
+    const durationMs = countIn(event.duration_ms ?? event.durationMs) ?? millisecondsBetween(task.lastRunStartedAt, at);
+    const usage = nativeTokenUsage(ownUsage) ?? ownUsage;
+    this.#records.put({
+      ...ended(task, cancelled ? 'cancelled' : success ? 'completed' : 'failed', at, durationMs),
+      ...(usage && Object.keys(usage).length > 0 && { usage }),
+    });
+  }
+}
+
+const isMarkedAsTrigger = ({ origin }: ClaudeEventOf<'user'>): boolean =>
+  origin?.kind === 'task-notification' && origin.subkind === 'scheduled-trigger';
+
+const isPromptedBySchedule = ({ isMeta }: ClaudeEventOf<'user'>, { promptSource }: JsonObject): boolean =>
+  isMeta && isText(promptSource) && ['sdk', 'schedule_wakeup', 'loop_wakeup'].includes(promptSource);
+
+/** A task that runs only once has ended with its run. */
+const ended = (
+  task: ActivityRecord,
+  status: RunStatus,
+  at: string | undefined,
+  durationMs: number | undefined,
+): ActivityRecord => ({
+  ...task,
+  ...(task.recurring === false && { status, completedAt: at ?? task.completedAt }),
+  lastRunStatus: status,
+  lastRunAt: at ?? task.lastRunAt,
+  durationMs: durationMs ?? task.durationMs,
+});
