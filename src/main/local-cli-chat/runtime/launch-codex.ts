@@ -117,8 +117,6 @@ function startOrResume(client: CodexAppServerClient, request: NativeLaunchReques
       threadSource: 'varlune',
       experimentalRawEvents: true,
       ephemeral: request.persistenceMode === 'ephemeral',
-      // The only form of the thread's log that tells which output belongs to which MCP tool.
-      historyMode: 'legacy',
     });
   }
   client.setModelForNextTurn(model, requestedReasoningEffort);

@@ -24,8 +24,8 @@ export async function readCodexRolloutToolOutputs(
     if (file.destroyed || !INTERESTING.test(line)) return;
     const entry = parse(line);
     const payload = objectIn(entry.payload);
-    if (entry.type === 'event_msg' && payload.type === 'mcp_tool_call_end') {
-      mcpCallId = textIn(payload.call_id);
+    if (entry.type === 'event_msg') {
+      mcpCallId = endedMcpCall(payload) ?? mcpCallId;
       return;
     }
     const item = entry.type === 'response_item' ? payload : responseItemWithin(payload);
@@ -44,7 +44,14 @@ export async function readCodexRolloutToolOutputs(
   return outputs;
 }
 
-const INTERESTING = /function_call_output|custom_tool_call_output|mcp_tool_call_end/;
+const INTERESTING = /function_call_output|custom_tool_call_output|mcp_tool_call_end|McpToolCall/;
+
+/** Older threads tell it in a way of their own. */
+function endedMcpCall({ type, call_id: callId, item }: JsonObject): string | undefined {
+  if (type === 'mcp_tool_call_end') return textIn(callId);
+  const { type: itemType, id } = objectIn(item);
+  return type === 'item_completed' && itemType === 'McpToolCall' ? textIn(id) : undefined;
+}
 
 const responseItemWithin = (payload: JsonObject): JsonObject =>
   payload.type === 'response_item' ? objectIn(payload.payload) : {};
