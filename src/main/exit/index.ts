@@ -1,0 +1,2 @@
+export { ApplicationExit } from './application-exit.ts';
+export { remoteAccessSaved } from './remote-access-saved.ts';
