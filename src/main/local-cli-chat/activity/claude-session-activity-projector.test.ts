@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest';
+import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
+import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
+import type { JsonObject } from '../adapters/claude/json.ts';
+import { publicActivityId } from './activity-values.ts';
+import { ClaudeSessionActivityProjector } from './claude-session-activity-projector.ts';
+
+const timestamp = '2026-01-02T03:04:05.000Z';
+const later = '2026-01-02T03:04:07.000Z';
+
+const calls = (...tools: [id: string, name: string, input?: JsonObject][]): JsonObject => ({
+  type: 'assistant',
+  timestamp,
+  message: { content: tools.map(([id, name, input = {}]) => ({ type: 'tool_use', id, name, input })) },
+});
+const returns = (toolUseId: string, result: JsonObject = {}, isError = false): JsonObject => ({
+  type: 'user',
+  timestamp: later,
+  message: { content: [{ type: 'tool_result', tool_use_id: toolUseId, is_error: isError }] },
+  tool_use_result: result,
+});
+const system = (subtype: string, more: JsonObject): JsonObject => ({ type: 'system', subtype, ...more });
+
+function session(live = true) {
+  const projector = new ClaudeSessionActivityProjector({ nativeSessionId: 'session-1', live });
+  const read = (...lines: JsonObject[]) => lines.map((line) => projector.observe(classifyClaudeEvent(line), line));
+  const summary = () => sessionActivitySummary(projector.getSummary());
+  return { projector, read, summary };
+}
+const idOf = (kind: Parameters<typeof publicActivityId>[1], nativeId: string) =>
+  publicActivityId('session-1', kind, nativeId);
+
+test('a subagent in the background runs on after its call, and a notification ends it', () => {
+  const { projector, read, summary } = session();
+  const prompt = { prompt: 'Look around', description: 'An errand', run_in_background: true };
+  read(calls(['tool-1', 'Agent', prompt]), returns('tool-1', { status: 'async_launched', agentId: 'agent-1' }));
+  const running = { title: 'An errand', description: 'Look around', mode: 'background', status: 'running' };
+  expect(summary().subagents).toMatchObject([{ ...running, childTranscriptAvailable: true, startedAt: timestamp }]);
+  const content = `<task-notification><task-id>agent-1</task-id><status>completed</status><result>Found\nit</result>
+    <usage><subagent_tokens>12</subagent_tokens><duration_ms>3000</duration_ms></usage></task-notification>`;
+  read({ type: 'user', timestamp: later, message: { content }, origin: { kind: 'task-notification' } });
+  expect(summary().subagents).toMatchObject([
+    {
+      status: 'completed',
+      resultSummary: 'Found it',
+      durationMs: 3000,
+      usage: { totalTokens: 12 },
+      completedAt: later,
+    },
+  ]);
+  expect(projector.getNativeAgentId(idOf('subagent', 'tool-1'))).toBe('agent-1');
+  expect(projector.getNativeToolUseId(idOf('subagent', 'tool-1'))).toBe('tool-1');
+});
+
+test('a task in the background can be stopped while its process lives', () => {
+  const { projector, read, summary } = session();
+  const activityId = idOf('background_task', 'tool-1');
+  read(
+    calls(['tool-1', 'Bash', { command: 'sleep 9', run_in_background: true }]),
+    returns('tool-1', { backgroundTaskId: 'task-1' }),
+    system('background_tasks_changed', { tasks: [{ task_id: 'task-1' }] }),
+  );
+  expect(summary().backgroundTasks).toMatchObject([{ activityId, title: 'Bash', status: 'running', stoppable: true }]);
+  expect(projector.getNativeTaskId(activityId)).toBe('task-1');
+  expect(projector.getLegacyBackgroundTasks()).toMatchObject([{ taskId: activityId, active: true }]);
+
+  read(system('background_tasks_changed', { tasks: [] }));
+  expect(projector.getLegacyBackgroundTasks()).toMatchObject([{ active: false }]);
+  expect(projector.clearLiveMappings()).toBe(true);
+  expect(projector.clearLiveMappings()).toBe(false);
+  expect(projector.getNativeTaskId(activityId)).toBeUndefined();
+  expect(projector.interruptUnresolvedActivities(later)).toBe(true);
+  expect(summary().backgroundTasks).toMatchObject([{ status: 'interrupted', completedAt: later, stoppable: false }]);
+});
+
+test('read back, nothing is active, nothing can be stopped, and an end stays an end', () => {
+  const { projector, read, summary } = session(false);
+  read(
+    system('task_started', { task_id: 'task-1', description: 'A build' }),
+    system('task_updated', { task_id: 'task-1', patch: { status: 'killed', end_time: Date.parse(later) } }),
+    system('task_progress', { task_id: 'task-1', status: 'in_progress', last_tool_name: 'Bash' }),
+    system('task_started', { task_id: 'task-2', owned_by_subagent: true }),
+  );
+  expect(summary()).toMatchObject({
+    subagents: [{ title: 'Subagent', status: 'running', stoppable: false }],
+    backgroundTasks: [{ title: 'A build', status: 'cancelled', toolName: 'Bash', completedAt: later }],
+  });
+  expect(projector.getLegacyBackgroundTasks().map(({ active }) => active)).toEqual([false, false]);
+});
+
+test('the plan keeps the order in which it was asked for', () => {
+  const { read, summary } = session();
+  const steps = () => summary().plan.steps.map(({ title, status }) => `${title} ${status}`);
+  read(
+    calls(['a', 'TaskCreate', { subject: 'First' }], ['b', 'TaskCreate', { subject: 'Second' }], ['c', 'TaskCreate']),
+    returns('b', { task: { id: '2' } }),
+    returns('a', { task: { id: '1' } }),
+    returns('c', { task: { id: '3' } }, true),
+  );
+  expect(steps()).toEqual(['First pending', 'Second pending']);
+  read(
+    calls(
+      ['d', 'TaskUpdate', { taskId: '1', status: 'completed' }],
+      ['e', 'TaskUpdate', { taskId: '2', status: 'running' }],
+    ),
+    returns('d', { success: true }),
+    returns('e', { success: true }),
+  );
+  expect(steps()).toEqual(['First completed', 'Second in_progress']);
+  expect(summary().plan).toMatchObject({ completedCount: 1, totalCount: 2 });
+  read(calls(['f', 'TaskList']), returns('f', { tasks: [{ id: '4' }] }));
+  expect(steps()).toHaveLength(2);
+  read(calls(['g', 'TaskGet', { taskId: '1' }]), returns('g', { task: null }));
+  read(calls(['h', 'TaskList']), returns('h', { tasks: [{ id: '5', subject: 'Third', status: 'pending' }] }));
+  expect(steps()).toEqual(['Third pending']);
+  read(calls(['i', 'TaskUpdate', { taskId: '5', status: 'deleted' }]), returns('i'));
+  expect(steps()).toEqual([]);
+});
+
+test('a scheduled prompt: its runs, its restart and its end', () => {
+  const { projector, read, summary } = session();
+  const activityId = idOf('scheduled_task', 'job-1');
+  const job = { prompt: 'Check the mail', cron: '0 * * * *' };
+  const trigger = { type: 'user', timestamp, isMeta: true, promptSource: 'sdk', message: { content: job.prompt } };
+  const answer = { type: 'assistant', timestamp: later, message: { content: [{ type: 'text', text: 'No mail' }] } };
+  read(calls(['a', 'CronCreate', job]), returns('a', { id: 'job-1', humanSchedule: 'Every hour' }));
+  expect(projector.getNativeCronId(activityId)).toBe('job-1');
+
+  read(trigger, answer, { type: 'result', subtype: 'success', timestamp: later, usage: { input_tokens: 7 } });
+  expect(summary().backgroundTasks).toMatchObject([
+    {
+      title: 'Check the mail',
+      status: 'scheduled',
+      humanSchedule: 'Every hour',
+      recurring: true,
+      runCount: 1,
+      lastRunStatus: 'completed',
+      durationMs: 2000,
+      resultSummary: 'No mail',
+      usage: { inputTokens: 7 },
+    },
+  ]);
+  expect(projector.getLegacyBackgroundTasks()).toEqual([]);
+
+  projector.clearLiveMappings();
+  expect(projector.isScheduledAndStoppable(activityId)).toBe(false);
+  expect(projector.activateRestoredSchedules()).toBe(true);
+  expect(projector.isScheduledAndStoppable(activityId)).toBe(true);
+  read(calls(['b', 'CronList']), returns('b', { jobs: [] }));
+  expect(summary().backgroundTasks).toEqual([]);
+});
+
+test('skills and servers are counted by what the user calls them', () => {
+  const { read, summary } = session();
+  read(
+    calls(
+      ['a', 'Skill', { skill: 'varlune-user-skills:review' }],
+      ['b', 'mcp__files__read'],
+      ['c', 'mcp__files__write'],
+    ),
+    calls(['b', 'mcp__files__read']),
+    returns('a'),
+    returns('b', {}, true),
+  );
+  expect(summary()).toMatchObject({
+    skillInvocations: [{ displayName: 'review', invocationCount: 1, lastStatus: 'completed' }],
+    mcpInvocations: [{ displayName: 'files', invocationCount: 2, lastStatus: 'running' }],
+  });
+  expect(read({ type: 'result', subtype: 'success' }, { type: 'result', subtype: 'success' })).toEqual([true, false]);
+  expect(summary().mcpInvocations).toMatchObject([{ lastStatus: 'completed' }]);
+});
+
+test('what runs comes first', () => {
+  const { read, summary } = session();
+  const background = { run_in_background: true };
+  read(
+    calls(
+      ['a', 'Agent', { name: 'Ended' }],
+      ['b', 'Agent', { name: 'Running' }],
+      ['c', 'Bash', { ...background, description: 'Old' }],
+    ),
+    returns('a'),
+    { ...calls(['d', 'Bash', { ...background, description: 'New' }]), timestamp: later },
+  );
+  expect(summary().subagents.map(({ title }) => title)).toEqual(['Running', 'Ended']);
+  expect(summary().backgroundTasks.map(({ title }) => title)).toEqual(['New', 'Old']);
+});
