@@ -234,17 +234,11 @@ const isShortened = (value: unknown): boolean =>
   isText(value) ? value.includes('chars truncated') : Object.values(Object(value) as JsonObject).some(isShortened);
 
 function dispatchError(error: unknown): DispatchError {
-  const message = error instanceof Error ? error.message : 'input_delivery_failed';
-  const report = { message, code: shortErrorCode(error), context: { nativeSource: 'codex' } } as const;
-  const {
-    category,
-    code = 'input_delivery_failed',
-    stage,
-    context,
-  } = normalizeErrorReport({
-    ...report,
+  const { category, code, stage, context } = normalizeErrorReport({
+    message: error instanceof Error ? error.message : 'input_delivery_failed',
+    code: shortErrorCode(error),
+    context: { nativeSource: 'codex' },
     source: 'protocol',
-    retryable: false,
   });
-  return { category, code, retryable: false, ...(stage && { stage }), ...(context && { context }) };
+  return { category, code: code ?? 'input_delivery_failed', retryable: false, stage, context };
 }

@@ -1,6 +1,6 @@
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, objectIn, textIn } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn } from '../adapters/claude/json.ts';
 import type { CodexAppServerClient, CodexNotification, CodexProtocolTrace } from '../adapters/codex/index.ts';
 import { CodexEventConverter } from '../adapters/unified/codex-event-converter.ts';
 import { emitCodexProtocolDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
@@ -78,7 +78,7 @@ async function openThread(
 ): Promise<CodexRuntime> {
   const { diagnosticId, operation, workingDirectory, mcpServers = [] } = request;
   // Both listen from now on: Codex may tell of the thread before it answers.
-  const mcpWatch = watchCodexMcpStartup(client, mcpServers, options.clock);
+  const trackMcpServers = watchCodexMcpStartup(client, mcpServers, options.clock);
   const early: CodexNotification[] = [];
   let hear = (notification: CodexNotification): void => void early.push(notification);
   client.onNotification((notification) => hear(notification));
@@ -99,7 +99,7 @@ async function openThread(
     session,
     rolloutPath: textIn(thread.path),
     converter: new CodexEventConverter({ ...options.resolvers, threadId, workingDirectory }),
-    mcpStartup: mcpWatch.start(threadId, (record) => output.emit({ diagnosticId, operation, ...record })),
+    mcpStartup: trackMcpServers(threadId, (record) => output.emit({ diagnosticId, operation, ...record })),
     appliedRouteEvidence,
   });
   hear = (notification) => runtime.hear(notification);
@@ -107,11 +107,11 @@ async function openThread(
   return runtime;
 }
 
-function startOrResume(client: CodexAppServerClient, request: NativeLaunchRequest) {
+async function startOrResume(client: CodexAppServerClient, request: NativeLaunchRequest): Promise<JsonObject> {
   const { nativeSessionId: threadId, workingDirectory: cwd, modelId: model, requestedReasoningEffort } = request;
   const { approvalPolicy, sandboxPolicy: sandbox } = codexApprovalPolicy(request.permissionMode);
   const common = { cwd, approvalPolicy, sandbox, config: toCodexMcpServerConfig(request.mcpServers ?? []) };
-  if (request.operation === 'start' || !threadId) {
+  if (request.operation === 'start') {
     return client.threadStart({
       ...common,
       threadSource: 'varlune',
@@ -119,6 +119,7 @@ function startOrResume(client: CodexAppServerClient, request: NativeLaunchReques
       ephemeral: request.persistenceMode === 'ephemeral',
     });
   }
+  if (!threadId) throw new Error('native_session_missing');
   client.setModelForNextTurn(model, requestedReasoningEffort);
   return client.threadResume({ ...common, threadId, model, excludeTurns: true }).catch((error: Error) => {
     throw error.message.startsWith('no rollout found') ? new Error('native_session_missing') : error;

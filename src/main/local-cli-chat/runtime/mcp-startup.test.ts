@@ -42,10 +42,10 @@ describe('Codex', () => {
       hear = listener;
       return () => void (hear = () => {});
     };
-    const watched = watchCodexMcpStartup({ onNotification }, servers, clock);
+    const start = watchCodexMcpStartup({ onNotification }, servers, clock);
     const tell = (name: string, status: string, threadId = 't', error?: string) =>
       hear({ method: 'mcpServer/startupStatus/updated', params: { name, status, threadId, error } });
-    return { clock, report, tell, start: () => watched.start('t', report) };
+    return { clock, report, tell, start: () => start('t', report) };
   }
 
   it('counts what was told before the thread was known, and nothing of other threads', async () => {

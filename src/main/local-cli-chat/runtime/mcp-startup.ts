@@ -101,27 +101,24 @@ const CODEX_LIMIT_MS = 30_000;
 /** A server that is reported as cancelled may be started anew. */
 const CODEX_CANCELLED_GRACE_MS = 3000;
 
-export interface CodexMcpStartupWatch {
-  /** Once the thread is known. Takes into account what was told of it before. */
-  start(threadId: string, report: Report): McpStartupTracker;
-  dispose(): void;
-}
-
-/** Listens from its creation, as servers may be up before the thread's id is known. */
+/**
+ * Listens from now on, as servers may be up before the thread's id is known. The answer is called with that, and takes
+ * into account what was told before.
+ */
 export function watchCodexMcpStartup(
   client: Pick<CodexAppServerClient, 'onNotification'>,
   mcpServers: readonly RuntimeMcpServer[],
   clock: Clock = systemClock,
-): CodexMcpStartupWatch {
+): (threadId: string, report: Report) => McpStartupTracker {
   const keys = [...new Set(mcpServers.map(({ key }) => key))];
   const reported: CodexStartupStatus[] = [];
   let onStatus = (status: CodexStartupStatus): void => void reported.push(status);
-  const dispose = client.onNotification((notification) => {
+  const stopListening = client.onNotification((notification) => {
     const status = parseCodexMcpStartupStatus(notification);
     if (status && keys.includes(status.name)) onStatus(status);
   });
 
-  const start = (threadId: string, report: Report): McpStartupTracker => {
+  return (threadId, report) => {
     const latest = new Map<string, CodexStartupStatus>();
     const settlement = new Settlement(report);
     let stopLimit = (): void => {};
@@ -130,7 +127,7 @@ export function watchCodexMcpStartup(
     const settle = (status: McpStartupOutcome['status']): void => {
       stopLimit();
       stopGrace?.();
-      dispose();
+      stopListening();
       const servers = keys.map((key): McpStartupOutcome['servers'][number] => {
         const state = latest.get(key)?.status ?? 'unknown';
         const error = latest.get(key)?.error;
@@ -160,7 +157,6 @@ export function watchCodexMcpStartup(
     for (const status of reported) onStatus(status);
     return { outcome: settlement.outcome, cancel: () => settlement.isSettled || settle('cancelled') };
   };
-  return { start, dispose };
 }
 
 interface CodexStartupStatus {

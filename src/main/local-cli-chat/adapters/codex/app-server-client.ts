@@ -52,7 +52,14 @@ export class CodexAppServerClient {
     this.#clientName = clientName;
     this.#connection = new CodexJsonRpcConnection(child, {
       clock,
-      onNotification: (notification) => this.#notifications.emit(notification),
+      onNotification: (notification) => {
+        try {
+          this.#notifications.emit(notification);
+        } catch (error) {
+          // It costs one notification, not the connection.
+          trace?.({ direction: 'stdout', payload: { failedNotification: notification.method, error: String(error) } });
+        }
+      },
       onRequest: (request) => (isCodexInteraction(request) ? this.#interact(request) : undefined),
       onMessage: trace && ((direction, payload) => trace({ direction, payload })),
     });
