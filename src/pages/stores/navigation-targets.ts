@@ -78,5 +78,5 @@ export function useNavigationTargets(openSession: OpenSession): void {
   }
 
   const release = ({ navigationId, leaseId }: NavigationTarget) =>
-    getLocalCliChatBridge().api.releasePendingNavigationTarget({ navigationId, leaseId });
+    getLocalCliChatBridge().api.releaseNavigationTarget({ navigationId, leaseId });
 }

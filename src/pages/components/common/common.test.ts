@@ -1,0 +1,141 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, describe, expect, it, vi } from 'vitest';
+import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
+import { startTestPage } from '#pages/auth/testing.ts';
+import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { useStartupStore } from '#pages/stores/startup.ts';
+import { uiConfirm, useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import ConfirmDialogShell from './ConfirmDialogShell.vue';
+import { hopAt } from './loading-hop.ts';
+import SplashView from './SplashView.vue';
+import UpdateReadyHost from './UpdateReadyHost.vue';
+
+enableAutoUnmount(afterEach);
+
+describe('a mandatory update', () => {
+  function open() {
+    startTestPage();
+    let push = (_: UpdateState) => {};
+    const host = { installUpdate: vi.fn(async () => {}), exitForMandatoryUpdate: vi.fn(async () => {}) };
+    Object.assign(getPlatformAdapter(), host, {
+      getUpdateState: () => new Promise(() => {}),
+      onUpdateStateChanged: (listener: typeof push) => void (push = listener),
+    });
+    mount(UpdateReadyHost);
+    const ready = async (latestVersion: string) => {
+      const updateInfo = { latestVersion, isMandatory: true } as UpdateState['updateInfo'];
+      push({ ...createInitialUpdateState(), status: 'ready', updateInfo });
+      await flushPromises();
+    };
+    return { ...host, ready, feedback: useUiFeedbackStore() };
+  }
+
+  it('is asked for once, and stays when the installer fails', async () => {
+    const { ready, feedback, installUpdate, exitForMandatoryUpdate } = open();
+    await ready('2.0');
+    const asked = feedback.activeConfirm;
+    await ready('2.0');
+    expect([asked?.locked, feedback.activeConfirm]).toEqual([true, asked]);
+    installUpdate.mockRejectedValueOnce(new Error('not installed'));
+    await feedback.confirm();
+    expect([feedback.activeConfirm, feedback.confirmLoading]).toEqual([asked, false]);
+    expect(exitForMandatoryUpdate).not.toHaveBeenCalled();
+    feedback.cancelActiveConfirm();
+    await flushPromises();
+    expect(exitForMandatoryUpdate).toHaveBeenCalledOnce();
+  });
+
+  it('waits behind another question that cannot be put away', async () => {
+    const { ready, feedback, exitForMandatoryUpdate } = open();
+    void uiConfirm({ title: 'Other', locked: true });
+    await ready('2.0');
+    expect([feedback.activeConfirm?.title, exitForMandatoryUpdate.mock.calls.length]).toEqual(['Other', 0]);
+    feedback.resolveActiveConfirm(true);
+    await flushPromises();
+    expect(feedback.activeConfirm?.contentKey).toBe('mandatory-update');
+  });
+});
+
+describe('the start-up checks', () => {
+  it('tell each failure and repeat only what has not passed', async () => {
+    startTestPage();
+    localStorage.setItem('varlune_locale', 'en');
+    let report = (_: object) => {};
+    const failure = (step: string, code: string) => ({ tool: '', step, stage: 'install', code, retryable: true });
+    const results = [
+      {
+        success: false,
+        criticalFailure: { step: 'claude', error: 'x' },
+        cliFailures: [failure('claude', 'managed_cli_install_failed'), failure('codex', 'odd')],
+      },
+      { success: false, criticalFailure: { step: 'node', error: 'Node 运行时损坏且修复失败，请重装客户端' } },
+    ];
+    const runStartupPreflight = vi.fn(async (_passed?: object) => {
+      report({ step: 'node', phase: 'done' });
+      report({ step: 'claude', phase: 'failed' });
+      return results.shift();
+    });
+    const onStartupPreflightProgress = (listener: typeof report) => {
+      report = listener;
+      return () => {};
+    };
+    vi.stubGlobal('desktopApi', { runStartupPreflight, onStartupPreflightProgress });
+    const startup = useStartupStore();
+    const splash = mount(SplashView);
+    await Promise.all([startup.runPreflight(), startup.runPreflight()]);
+    expect(runStartupPreflight.mock.calls).toEqual([[undefined]]);
+    expect(splash.get('[role="alert"]').text()).toBe(
+      'Claude Code CLI installation failed. Please check your network and try again. Codex CLI could not be verified. Please try again.',
+    );
+
+    await splash.get('button').trigger('click');
+    await flushPromises();
+    expect(runStartupPreflight.mock.calls[1]).toEqual([[{ step: 'node', status: 'ok' }]]);
+    expect(splash.text()).toContain('Please reinstall the client');
+    expect(splash.get('button').attributes('disabled')).toBeDefined();
+  });
+});
+
+it('the dialog frame reports; while it works it only closes where that is allowed', async () => {
+  startTestPage();
+  const dialog = mount(ConfirmDialogShell, {
+    props: {
+      modelValue: true,
+      title: 'Delete?',
+      message: 'For good.',
+      confirmText: 'Delete',
+      cancelText: 'Cancel',
+      closeOnBackdrop: true,
+    },
+    attachTo: document.body,
+  });
+  await flushPromises();
+  const overlay = document.querySelector<HTMLElement>('[data-skin-id="confirmDialog-overlay"]')!;
+  const button = (text: string) =>
+    [...overlay.querySelectorAll('button')].find((each) => each.textContent?.trim() === text)!;
+  const escape = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  expect(document.activeElement).toBe(button('Cancel'));
+
+  await dialog.setProps({ confirmLoading: true });
+  escape();
+  overlay.click();
+  expect(dialog.emitted('cancel')).toBeUndefined();
+  expect([button('Cancel').disabled, button('Delete').disabled]).toEqual([true, true]);
+  await dialog.setProps({ allowCancelInLoading: true });
+  button('Cancel').click();
+  await dialog.setProps({ confirmLoading: false });
+  escape();
+  overlay.click();
+  overlay.querySelector<HTMLElement>('[role="dialog"]')!.click();
+  expect([dialog.emitted('cancel')?.length, dialog.emitted('update:modelValue')]).toEqual([
+    3,
+    [[false], [false], [false]],
+  ]);
+});
+
+it('the loading figure is highest in the middle of its flight', () => {
+  const { actor, shadow } = hopAt((0.105 + 0.91) / 2, -1);
+  expect(actor).toContain('-124px');
+  expect(shadow).toEqual({ transform: 'translate(-50%) scale(0.56, 0.72)', opacity: '0.11', filter: 'blur(7px)' });
+});

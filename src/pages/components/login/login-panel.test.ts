@@ -1,0 +1,130 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, expect, it, vi } from 'vitest';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
+import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import LoginPanel from './LoginPanel.vue';
+import OneTimeCodeInput from './OneTimeCodeInput.vue';
+
+enableAutoUnmount(afterEach);
+
+const google = 'HEAD /o/oauth2/v2/auth';
+const token = 'POST /api/auth/token';
+const enrolment = 'POST /api/app/user-device/enroll';
+
+async function open() {
+  const page = startTestPage();
+  localStorage.setItem('varlune_locale', 'en');
+  Object.assign(page.service, {
+    [google]: () => ({}),
+    [token]: () => grantFor('mara'),
+    [enrolment]: () => ({ machineToken: 'secret' }),
+    'POST /api/auth/email-otp/send': () => ({}),
+    'GET /api/app/workspace/default': () => ({ id: 'w' }),
+    'GET /api/app/user-device': () => [],
+  });
+  const panel = mount(LoginPanel, { props: { closable: true }, attachTo: document.body });
+  await flushPromises();
+  const press = async (text: string) => {
+    const button = panel.findAll('button').find((candidate) => candidate.text().includes(text));
+    await button!.trigger('click');
+    await flushPromises();
+  };
+  const enterCode = async () => {
+    await panel.find('input[type="email"]').setValue(' mara@example.com ');
+    await press('Send code');
+    panel.findComponent(OneTimeCodeInput).vm.$emit('update:modelValue', '123456'.split(''));
+    await flushPromises();
+  };
+  const requestsTo = (path: string) => page.requests.filter((request) => request.path.endsWith(path)).length;
+  return { ...page, panel, press, enterCode, requestsTo, auth: useAuthStore() };
+}
+
+it('signs in with a code and makes this computer a device', async () => {
+  const { panel, press, enterCode, auth } = await open();
+  await enterCode();
+  await press('Verify');
+  expect(panel.emitted('success')).toHaveLength(1);
+  expect(auth.canBootstrapAuthenticatedData).toBe(true);
+});
+
+it('a failed enrolment alone is tried again; closing the panel gives up the sign-in', async () => {
+  const { panel, press, enterCode, requestsTo, service, auth } = await open();
+  service[enrolment] = () => reply(403, { error: { message: 'There are three devices already.' } });
+  await enterCode();
+  await press('Verify');
+  await press('Verify');
+  expect([requestsTo('/token'), requestsTo('/enroll')]).toEqual([1, 2]);
+  expect(useUiFeedbackStore().toasts[0]?.message).toBe('There are three devices already.');
+  expect([auth.isAuthenticated, auth.canBootstrapAuthenticatedData]).toEqual([true, false]);
+  expect(panel.emitted('success')).toBeUndefined();
+  await panel.get('[data-skin-id="loginView-login-panel-close"]').trigger('click');
+  await flushPromises();
+  expect([auth.isAuthenticated, panel.emitted('close')?.length]).toEqual([false, 1]);
+});
+
+it('a refused code can be corrected', async () => {
+  const { panel, press, enterCode, service, auth } = await open();
+  service[token] = () => reply(400, { error: 'invalid_grant', error_description: 'The code is not right.' });
+  await enterCode();
+  await press('Verify');
+  expect(panel.text()).toContain('The code is not right.');
+  expect(auth.deviceRegistrationPending).toBe(false);
+  service[token] = () => grantFor('mara');
+  await press('Verify');
+  expect(panel.emitted('success')).toHaveLength(1);
+});
+
+it('Google ends with the panel, and a late answer signs nobody in', async () => {
+  const { panel, press, requestsTo, auth } = await open();
+  const granted = Promise.withResolvers<object>();
+  const cancelGoogleOAuth = vi.fn(async () => {});
+  Object.assign(getPlatformAdapter(), { startGoogleOAuth: () => granted.promise, cancelGoogleOAuth });
+  await press('Google');
+  panel.unmount();
+  expect(cancelGoogleOAuth).toHaveBeenCalledOnce();
+  granted.resolve({ code: 'c', codeVerifier: 'v', redirectUri: 'http://127.0.0.1/callback' });
+  await flushPromises();
+  expect([requestsTo('/token'), auth.isAuthenticated]).toEqual([0, false]);
+});
+
+it('terms come first', async () => {
+  const { panel, press, requestsTo } = await open();
+  await panel.find('input[type="email"]').setValue('mara@example.com');
+  await panel.find('input[type="checkbox"]').setValue(false);
+  await press('Send code');
+  expect(panel.text()).toContain('Please agree to the Terms');
+  expect(requestsTo('/send')).toBe(0);
+  await panel.find('input[type="checkbox"]').setValue(true);
+  expect(panel.text()).not.toContain('Please agree to the Terms');
+});
+
+it('digits may be typed, pasted and corrected', async () => {
+  startTestPage();
+  const input = mount(OneTimeCodeInput, {
+    props: {
+      modelValue: Array.from({ length: 6 }, () => ''),
+      'onUpdate:modelValue': (modelValue) => input.setProps({ modelValue }),
+    },
+    attachTo: document.body,
+  });
+  const boxes = input.findAll('input');
+  const focused = () => boxes.findIndex(({ element }) => element === document.activeElement);
+  const paste = (index: number, text: string) =>
+    boxes[index]!.trigger('paste', { clipboardData: { getData: () => text } });
+  const digits = () => input.props('modelValue').join('.');
+
+  await boxes[0]!.setValue('x');
+  expect([digits(), boxes[0]!.element.value]).toEqual(['.....', '']);
+  await boxes[0]!.setValue('17');
+  expect([digits(), focused()]).toEqual(['7.....', 1]);
+  await paste(4, '1-2-3');
+  expect([digits(), focused()]).toEqual(['7....1.2', 5]);
+  await paste(0, 'code: 123456');
+  expect([digits(), focused()]).toEqual(['1.2.3.4.5.6', 5]);
+  await boxes[5]!.setValue('');
+  await boxes[5]!.trigger('keydown', { key: 'Backspace' });
+  expect([digits(), focused()]).toEqual(['1.2.3.4.5.', 4]);
+});
