@@ -8,6 +8,7 @@ import type { ErrorCategory, ErrorStage, UnifiedError } from '#shared-types/loca
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { NativeInput } from '../adapters/unified/native-input-mapper.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
@@ -15,6 +16,25 @@ import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 export type RuntimeMcpServer =
   | { key: string; transport: 'http'; url: string; headers?: Record<string, string> }
   | { key: string; transport: 'stdio'; command: string; args?: string[]; env?: Record<string, string> };
+
+/** All servers that sessions get, as of one moment. */
+export interface McpRuntimeConfiguration {
+  revision: number;
+  authEpoch: string;
+  servers: readonly RuntimeMcpServer[];
+}
+
+/** What a process runs with, or shall run with. */
+export interface ProcessConfiguration {
+  readonly selection: SelectionChoice;
+  /** The catalog's revision that last changed something which a process only reads at its start. */
+  readonly catalogRevision: number;
+  /** Counts the service's credentials; 0 for the user's own suppliers. */
+  readonly credentialGeneration: number;
+  readonly mcp?: McpRuntimeConfiguration;
+  /** The servers that are switched off for this session. */
+  readonly disabledServers: ReadonlySet<string>;
+}
 
 /** What became of a message that was handed to the agent. */
 export type DispatchOutcome =

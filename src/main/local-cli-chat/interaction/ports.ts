@@ -1,7 +1,7 @@
 /** What the parts of session execution know of each other. */
 import type { ResultEnvelope, VoidResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
-import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
+import type { InteractionRequest, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
 import type { PermissionMode, PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -13,6 +13,7 @@ import type {
   SelectionChoice,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import type { NativeInputRequest } from '../adapters/unified/native-input-mapper.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { PermissionModeState } from '../runtime/permission-modes.ts';
@@ -25,6 +26,8 @@ import type {
 
 /** Whoever asked for something: fails once his sign-in, his lease or his remote access has ended. Asked after every wait. */
 export interface Caller {
+  /** For the diagnostics of what he causes. */
+  readonly operationId?: string;
   check(): void;
 }
 
@@ -101,9 +104,7 @@ export interface RuntimeRecord {
   ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T>;
   /** Folds the input into the snapshot and sends the events that this causes. */
   publish(input: RuntimeInput): void;
-  publishSessionEvent(
-    event: Pick<UnifiedEventOf<'title.changed'>, 'type' | 'title' | 'titleSource'>,
-  ): UnifiedEvent | undefined;
+  publishSessionEvent(event: Pick<UnifiedEventOf<'title.changed'>, 'type' | 'title' | 'titleSource'>): void;
   /** Settles when everything that the agent has said so far is in the snapshot. */
   inputsApplied(): Promise<void>;
 }
@@ -150,9 +151,9 @@ export type MessageOwner = number | { kind: 'remote'; computerId: string; author
 
 export interface SessionExecution {
   /** For work that waits: checks the lease, the remote access and that the same sign-in still lasts. */
-  callerOf(lease?: AuthorizationLease): Caller;
+  callerOf(lease?: AuthorizationLease, operationId?: string): Caller;
   /** The session's record with a running process. Fails with a `SessionExecutionError` or the launch's own failure. */
-  getOrResumeRuntime(session: SessionRef, caller: Caller, operationId?: string): Promise<RuntimeRecord>;
+  getOrResumeRuntime(session: SessionRef, caller: Caller): Promise<RuntimeRecord>;
   prepareSessionRuntime(session: SessionRef, lease?: AuthorizationLease, operationId?: string): Promise<VoidResult>;
   getRuntime(session: SessionRef): RuntimeRecord | undefined;
   getRuntimes(): RuntimeRecord[];
@@ -175,6 +176,8 @@ export interface SessionExecution {
   ): Promise<VoidResult>;
   getInactiveExecutionSelection(session: SessionRef): ExecutionSelection | undefined;
   setPermissionMode(request: { session: SessionRef; permissionMode: PermissionMode }): VoidResult;
+  /** Brings a running agent in line with what is wanted, unless it works on a turn. */
+  applyConfiguration(record: RuntimeRecord): Promise<boolean>;
   /** Answers false when the agent did not take the change; then the former choice is in force again. */
   setDisabledMcpServers(record: RuntimeRecord, names: readonly string[]): Promise<boolean>;
 
@@ -190,4 +193,55 @@ export type SessionDeletionPreparation =
 /** The drafts, as the first message of one needs them. */
 export interface DraftPort {
   get(draftId: string): DraftSession | undefined;
+  /** The title of the session that begins with this message. */
+  titleOf(text: string, resources: readonly ResourceDescriptor[]): string;
+  /** The agent has taken the first message: from now on the draft is a session. */
+  accepted(acceptance: DraftAcceptance): Promise<void> | void;
+}
+
+export interface DraftAcceptance {
+  draftId: string;
+  session: SessionRef;
+  text: string;
+  resources: ResourceDescriptor[];
+  selection: ExecutionSelection;
+  persistenceMode: PersistenceMode;
+}
+
+/** The files that the user attaches to messages. */
+export interface MessageResourcePort {
+  resolveDescriptorsForInput(request: {
+    owner: MessageOwner;
+    resourceIds: string[];
+    session: SessionRef;
+  }): Promise<ResultEnvelope<ResourceDescriptor[]>>;
+  bindToSession(
+    owner: MessageOwner,
+    draftId: string,
+    session: SessionRef,
+    resourceIds: string[],
+  ): Promise<ResultEnvelope<undefined>>;
+}
+
+/** The slash commands and skills that messages may call. */
+export interface ComposerCommandPort {
+  /** Fails with a `LocalCliOperationError` when the id does not stand for a command that fits the text. */
+  resolve(call: {
+    session?: SessionRef;
+    draft?: DraftSession;
+    commandId: string;
+    text: string;
+  }): Promise<ComposerCommandCall>;
+}
+
+export interface ComposerCommandCall extends Pick<NativeInputRequest<MessageOwner>, 'claudeSkill' | 'codexSkill'> {
+  /** Asked when the message's turn has come. */
+  isAvailable(): Promise<boolean> | boolean;
+}
+
+/** Remote access, as far as the operation runs on behalf of a paired browser. */
+export interface RemoteAdmission {
+  /** Fails with "remote_authorization_revoked" once the access has ended, unless the operation is committed. */
+  check(): void;
+  commit(): void;
 }

@@ -1,0 +1,201 @@
+import { errorResult, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
+import { type PermissionMode, sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { ExecutionSelection, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
+import { errorMessage } from '#main/kit/errors.ts';
+import { toErrorResult } from './execution-errors.ts';
+import type { Caller } from './ports.ts';
+import type { RuntimeConfiguration, RuntimeSelectionTarget } from './runtime-configuration.ts';
+import type { SessionRuntimeRecord } from './runtime-record.ts';
+import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
+
+export interface RuntimeSelectionUsage {
+  session: SessionRef;
+  selection: ExecutionSelection;
+  activeTurn: boolean;
+  queuedMessages: number;
+}
+
+/** Sessions that wait while something that they use is being deleted. */
+export interface SelectionDeletionHold {
+  usage: RuntimeSelectionUsage[];
+  release(): void;
+  rollback(): void;
+}
+
+export interface ExplicitSelectionDeletion {
+  target: RuntimeSelectionTarget;
+  catalogRevision: number;
+  fallback?: SelectionChoice;
+}
+
+export interface ExecutionSelectionOptions {
+  catalog: SupplierCatalog;
+  configuration: RuntimeConfiguration;
+  recordOf(session: SessionRef): SessionRuntimeRecord | undefined;
+  records(): SessionRuntimeRecord[];
+  storeSelection(session: SessionRef, selection: ExecutionSelection): Promise<void>;
+}
+
+/** Which model and permission mode sessions work with, whether they run or not. */
+export class ExecutionSelections {
+  readonly #options: ExecutionSelectionOptions;
+  /** For sessions that do not run: their next start takes it. */
+  readonly #inactive = new Map<string, { selection?: ExecutionSelection; permissionMode?: PermissionMode }>();
+  /** The latest change of each session wins. */
+  readonly #latestChanges = new Map<string, object>();
+
+  constructor(options: ExecutionSelectionOptions) {
+    this.#options = options;
+  }
+
+  inactive(session: SessionRef): { selection?: ExecutionSelection; permissionMode?: PermissionMode } {
+    return { ...this.#inactive.get(sessionHostKey(session)) };
+  }
+
+  /** For the start of the session, which takes the choices over. */
+  takeInactive(session: SessionRef): { selection?: ExecutionSelection; permissionMode?: PermissionMode } {
+    const choices = this.inactive(session);
+    this.#inactive.delete(sessionHostKey(session));
+    return choices;
+  }
+
+  forget(session: SessionRef): void {
+    this.#inactive.delete(sessionHostKey(session));
+    this.#latestChanges.delete(sessionHostKey(session));
+  }
+
+  forgetAll(): void {
+    this.#inactive.clear();
+    this.#latestChanges.clear();
+  }
+
+  setPermissionMode(session: SessionRef, permissionMode: PermissionMode): void {
+    const record = this.#options.recordOf(session);
+    if (record) record.permission.requestForNextTurn(permissionMode);
+    else this.#inactive.set(sessionHostKey(session), { ...this.inactive(session), permissionMode });
+  }
+
+  async change(session: SessionRef, wanted: SelectionChoice, caller: Caller): Promise<VoidResult> {
+    const key = sessionHostKey(session);
+    const change = {};
+    this.#latestChanges.set(key, change);
+    const isOvertaken = (): boolean => this.#latestChanges.get(key) !== change;
+    const { catalog } = this.#options;
+    const { vendorType } = session;
+    try {
+      await resolveSelection(catalog, vendorType, wanted);
+      if (isOvertaken()) return succeeded(undefined);
+      const choice = await normalizedSelection(catalog, vendorType, wanted);
+      const catalogRevision = await catalog.getCatalogRevision();
+      if (isOvertaken()) return succeeded(undefined);
+      caller.check();
+      const record = this.#options.recordOf(session);
+      const selection = { ...choice, vendorType, catalogRevision };
+      if (record) return await this.#changeLive(record, selection);
+      this.#inactive.set(key, { ...this.inactive(session), selection });
+      await this.#options.storeSelection(session, selection);
+      return succeeded(undefined);
+    } catch (failure) {
+      const isRefused = errorMessage(failure) === 'unsupported_capability';
+      return isRefused ? errorResult('unsupported_capability') : toErrorResult(failure);
+    }
+  }
+
+  async #changeLive(record: SessionRuntimeRecord, choice: ExecutionSelection): Promise<VoidResult> {
+    const catalogRevision = Math.max(choice.catalogRevision, record.catalogRevision);
+    const selection = { ...choice, catalogRevision };
+    const link = record.slot.usableLink;
+    const changesSupplier = (link?.configuration ?? record).selection.supplierId !== selection.supplierId;
+    if (changesSupplier && record.persistenceMode === 'ephemeral') return errorResult('unsupported_capability');
+    const { configurationState } = record.snapshot;
+    const isBlocked =
+      configurationState === 'restart_failed' ||
+      configurationState === 'mcp_reload_failed' ||
+      record.queue.pausedReason === 'selection_required' ||
+      record.queue.pausedReason === 'provider_unavailable';
+
+    record.select(selection);
+    record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
+    if (changesSupplier && link) record.setConfigurationState('restart_required');
+    // Only a running agent can refuse a model, so only then the choice is not yet certain.
+    const isCertain = changesSupplier || !link;
+    record.selectionToStore = isCertain ? undefined : selection;
+    if (isCertain) await this.#options.storeSelection(record.session, selection);
+    if (!link && !isBlocked) return succeeded(undefined);
+    const outcome = await this.#options.configuration.applyNow(record);
+    return outcome === 'unsupported_capability' ? errorResult(outcome) : succeeded(undefined);
+  }
+
+  // ---- The catalog changes ----
+
+  usage(target?: RuntimeSelectionTarget): RuntimeSelectionUsage[] {
+    const records = target ? this.#options.configuration.recordsWith(target) : this.#options.records();
+    return records.flatMap(({ session, snapshot: { selection }, turnRuns: activeTurn, queue }) =>
+      selection ? [{ session, selection, activeTurn, queuedMessages: queue.length }] : [],
+    );
+  }
+
+  prepareDeletion(target: RuntimeSelectionTarget): SelectionDeletionHold {
+    const holds = this.#options.configuration.recordsWith(target).map((record) => {
+      const { sendability } = record.snapshot;
+      const { state, pausedReason } = record.queue;
+      const release = record.queue.acquireDispatchHold();
+      const restore = (): void => {
+        record.publish({ type: 'sendability.changed', sendability });
+        record.queue.restorePauseState(state, pausedReason);
+      };
+      record.publish({
+        type: 'sendability.changed',
+        sendability: { canSend: false, reason: 'provider_unavailable' },
+      });
+      record.queue.pause('provider_unavailable');
+      return { record, restore, release };
+    });
+    const end = (isRestored: (record: SessionRuntimeRecord) => boolean): void => {
+      for (const { record, restore, release } of holds.splice(0)) {
+        if (isRestored(record)) restore();
+        release();
+      }
+    };
+    return {
+      usage: this.usage(target),
+      // With another model in its place, a session goes on.
+      release: () => end(({ snapshot }) => snapshot.selection !== undefined),
+      rollback: () => end(() => true),
+    };
+  }
+
+  async applyDeletion({ target, catalogRevision, fallback }: ExplicitSelectionDeletion): Promise<void> {
+    for (const record of this.#options.configuration.recordsWith(target)) {
+      record.catalogRevision = Math.max(record.catalogRevision, catalogRevision);
+      if (fallback) record.select({ ...fallback, vendorType: record.vendorType, catalogRevision });
+      else {
+        record.publish({ type: 'execution_selection.changed' });
+        record.publish({
+          type: 'sendability.changed',
+          sendability: { canSend: false, reason: 'selection_required' },
+        });
+        record.queue.pause('selection_required');
+      }
+      await this.#options.configuration.stopBetweenTurns(record);
+    }
+  }
+
+  applyAvailability({ suppliers }: ModelCatalogSnapshot): void {
+    for (const record of this.#options.records()) {
+      const { selection, configurationState } = record.snapshot;
+      if (!selection) continue;
+      const offers = suppliers.filter(
+        ({ supplierId, availableVendorTypes, vendorType, models }) =>
+          supplierId === selection.supplierId &&
+          (availableVendorTypes ?? [vendorType]).includes(selection.vendorType) &&
+          models.some(({ modelId }) => modelId === selection.modelId),
+      );
+      const canSend = offers.length === 1;
+      if (canSend && (configurationState || record.queue.pausedReason === 'selection_required')) continue;
+      const sendability = canSend ? { canSend } : { canSend, reason: 'provider_unavailable' };
+      record.publish({ type: 'sendability.changed', sendability });
+    }
+  }
+}

@@ -1,0 +1,477 @@
+import type { Clock } from '#app-shared/base/clock.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
+import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
+import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type {
+  ConfigurationState,
+  ExecutionSelection,
+  RuntimeSnapshot,
+  SelectionChoice,
+} from '#shared-types/local-cli-chat/snapshots.ts';
+import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+import { computeSessionHash, type LocalCliDiagnostics, redactingDiagnostics } from '../diagnostics/index.ts';
+import { type AgentListener, AgentLink, ProcessGone, type StopIntent } from '../runtime/agent-link.ts';
+import { PermissionModeState } from '../runtime/permission-modes.ts';
+import type { ProcessSlot } from '../runtime/process-slot.ts';
+import type { RuntimeLifecycleManager, SupervisedSession } from '../runtime/runtime-lifecycle-manager.ts';
+import { SessionExecutionError } from './execution-errors.ts';
+import type {
+  DispatchOutcome,
+  NativeComposerEvent,
+  NativeInteraction,
+  NativeRuntimeHandle,
+  NativeTitleSettlement,
+  ProcessConfiguration,
+  ProcessExit,
+  RuntimeCallbacks,
+  RuntimeLaunchRequest,
+} from './native-runtime.ts';
+import type {
+  Caller,
+  EventOutlet,
+  InteractionPort,
+  RevisionClock,
+  RuntimeFeature,
+  RuntimeFeatureFactory,
+  RuntimeRecord,
+  SessionReducer,
+  SessionReducerOptions,
+} from './ports.ts';
+import { type QueuedMessage, type QueueRuntimePort, SessionInputQueue } from './session-input-queue.ts';
+import type { DispatchContext } from './submit-message.ts';
+
+/** What is known of a session before its first process. */
+export interface SessionStart {
+  vendorType: VendorType;
+  /** Absent for a new session: the agent makes it. */
+  nativeSessionId?: string;
+  persistenceMode: PersistenceMode;
+  workingDirectory: string;
+  projectRoot?: string;
+  permissionMode: PermissionMode;
+  selection: ExecutionSelection;
+}
+
+/** What all records share. */
+export interface RuntimeHost {
+  readonly clock: Clock;
+  readonly revisionClock: RevisionClock;
+  readonly outlet: EventOutlet;
+  readonly diagnostics: LocalCliDiagnostics;
+  readonly lifecycle: RuntimeLifecycleManager;
+  readonly interactions: InteractionPort;
+  readonly features: readonly RuntimeFeatureFactory[];
+  createReducer(options: SessionReducerOptions): SessionReducer;
+  /** Fails when the agent is not installed. */
+  launchTarget(vendorType: VendorType): { executablePath?: string; registrationId?: string };
+  launch(request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks, caller?: Caller): Promise<NativeRuntimeHandle>;
+  /** The first process has told which session it works on. Fails when the session is already in use. */
+  enter(record: SessionRuntimeRecord, session: SessionRef): Promise<void>;
+  /** The record is over and its process gone. */
+  leave(record: SessionRuntimeRecord): void;
+  /** What all sessions of an agent and supplier are to run with. */
+  sharedConfiguration(selection: ExecutionSelection): Pick<ProcessConfiguration, 'mcp' | 'credentialGeneration'>;
+  /** Brings the process up and in line with what is wanted; false when that failed. */
+  bringInLine(record: SessionRuntimeRecord): Promise<boolean>;
+  processStarted(record: SessionRuntimeRecord, link: AgentLink): void;
+  /** A turn has ended: what had to wait for that is done now. */
+  catchUp(record: SessionRuntimeRecord): void;
+  /** Makes a message ready for the agent; the answered function hands it over. */
+  prepareMessage(
+    record: SessionRuntimeRecord,
+    message: QueuedMessage<DispatchContext>,
+  ): Promise<() => Promise<DispatchOutcome>>;
+  /** For the few inputs that a service has to complete first. */
+  enrich(input: RuntimeInput, supplierId: string): Promise<RuntimeInput> | undefined;
+}
+
+const stopSources: Readonly<Record<StopIntent, string>> = {
+  sleep: 'managed_runtime.graceful_stop',
+  shutdown: 'managed_runtime.graceful_stop',
+  configuration_change: 'runtime.configuration.stop',
+};
+
+/** A session in use under one sign-in. It has at most one process, and may outlive many. */
+export class SessionRuntimeRecord
+  implements RuntimeRecord, SupervisedSession, AgentListener, QueueRuntimePort<DispatchContext>
+{
+  readonly vendorType: VendorType;
+  readonly persistenceMode: PersistenceMode;
+  readonly workingDirectory: string;
+  readonly projectRoot?: string;
+  readonly clock: Clock;
+  readonly diagnostics: LocalCliDiagnostics;
+  readonly queue = new SessionInputQueue<DispatchContext>(this);
+  readonly permission: PermissionModeState;
+  readonly slot: ProcessSlot;
+  cliRegistrationId?: string;
+  released = false;
+
+  // ---- What the user wants. A running process follows between two turns, any other at its next start ----
+  selection: ExecutionSelection;
+  catalogRevision = 0;
+  disabledMcpServerNames: ReadonlySet<string> = new Set();
+  /** A choice that is stored once a process has taken it over. */
+  selectionToStore?: ExecutionSelection | undefined;
+  /**
+   * Set for a session that began with a mode of its own: it keeps that as long as the account's default mode is still the
+   * one of that time.
+   */
+  accountModeAtStart?: PermissionMode;
+
+  readonly #host: RuntimeHost;
+  readonly #nativeSessionId: string | undefined;
+  /** Made when the first process tells which session it works on. */
+  #reducer!: SessionReducer;
+  #features: readonly RuntimeFeature[] = [];
+  #link?: AgentLink;
+  #unbindPrompts = (): void => {};
+  /** Collects the events of what the agent is just saying. */
+  #caused?: UnifiedEvent[];
+
+  constructor(start: SessionStart, host: RuntimeHost) {
+    this.vendorType = start.vendorType;
+    this.persistenceMode = start.persistenceMode;
+    this.workingDirectory = start.workingDirectory;
+    if (start.projectRoot !== undefined) this.projectRoot = start.projectRoot;
+    this.selection = start.selection;
+    this.permission = new PermissionModeState(start.permissionMode, {
+      onSelected: (permissionMode) => this.publish({ type: 'permission.changed', permissionMode }),
+    });
+    this.clock = host.clock;
+    const isTemporary = start.persistenceMode === 'ephemeral';
+    this.diagnostics = isTemporary ? redactingDiagnostics(host.diagnostics) : host.diagnostics;
+    this.#nativeSessionId = start.nativeSessionId;
+    this.#host = host;
+    this.slot = host.lifecycle.startSession(this);
+  }
+
+  /** Before that nothing of the session can be shown. */
+  get started(): boolean {
+    return this.#reducer !== undefined;
+  }
+
+  get snapshot(): Readonly<RuntimeSnapshot> {
+    return this.#reducer.snapshot;
+  }
+
+  get session(): SessionRef {
+    return this.snapshot.session;
+  }
+
+  get turnRuns(): boolean {
+    return this.snapshot.currentTurn?.status === 'running';
+  }
+
+  get runtime(): NativeRuntimeHandle | undefined {
+    return this.slot.usableLink?.runtime;
+  }
+
+  get wanted(): ProcessConfiguration {
+    const { selection, catalogRevision, disabledMcpServerNames: disabledServers } = this;
+    return { selection, catalogRevision, disabledServers, ...this.#host.sharedConfiguration(selection) };
+  }
+
+  get routeApplied(): boolean {
+    const running = this.slot.usableLink?.configuration.selection;
+    return running !== undefined && isSameSelection(running, this.selection);
+  }
+
+  get pendingMcpServers(): ReadonlyMap<string, boolean> {
+    const wanted = this.disabledMcpServerNames;
+    const inForce = this.slot.usableLink?.configuration.disabledServers ?? wanted;
+    const switched = [...wanted, ...inForce].filter((name) => wanted.has(name) !== inForce.has(name));
+    return new Map(switched.map((name) => [name, inForce.has(name)]));
+  }
+
+  /** Nobody would miss the process: it can be resumed, and neither runs something nor is to start it later. */
+  get isIdle(): boolean {
+    const { interactions, activitySummary } = this.snapshot;
+    const activities = [...(activitySummary?.subagents ?? []), ...(activitySummary?.backgroundTasks ?? [])];
+    const works = activities.some(({ status, activityId }) =>
+      status === 'scheduled' ? this.runtime?.isActivityScheduledAndStoppable?.(activityId) : status === 'running',
+    );
+    return this.persistenceMode === 'persistent' && this.queue.idle && interactions.length === 0 && !works;
+  }
+
+  ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T> {
+    return this.slot.usableLink?.ask(question) ?? Promise.reject(new ProcessGone());
+  }
+
+  async inputsApplied(): Promise<void> {
+    await this.#link?.heard();
+  }
+
+  /** The end of the record: its messages are answered, nothing of it is heard again, and its process stops. */
+  async release(): Promise<void> {
+    if (!this.released && this.started) {
+      this.queue.handleProcessStopped({
+        expected: true,
+        exitCode: null,
+        signal: null,
+        processState: 'stopped',
+        keepQueued: false,
+      });
+      this.#unbindPrompts();
+    }
+    this.released = true;
+    await this.slot.down('shutdown', () => true);
+    this.#host.leave(this);
+  }
+
+  // ---- What is shown ----
+
+  publish(input: RuntimeInput): void {
+    if (this.released || !this.started) return;
+    this.#emit(this.#reducer.apply(input));
+    for (const feature of this.#features) feature.after?.(input);
+    this.#host.lifecycle.noteActivity(this);
+  }
+
+  publishSessionEvent(event: Parameters<RuntimeRecord['publishSessionEvent']>[0]): void {
+    if (this.released) return;
+    const revision = this.#host.revisionClock.next();
+    this.#emit([{ schemaVersion: 1, revision, session: this.session, ...event }]);
+  }
+
+  setConfigurationState(state?: ConfigurationState): void {
+    if (!this.released && this.started) this.#emit(this.#reducer.setConfigurationState(state));
+  }
+
+  /** Another supplier, model or effort is wanted. */
+  select(selection: ExecutionSelection): void {
+    this.selection = selection;
+    for (const feature of this.#features) feature.routeChanged?.();
+    this.publish({ type: 'execution_selection.changed', selection });
+  }
+
+  /** The running process works with another model now. */
+  applyRoute(route: RouteEvidence): void {
+    this.#reducer.replaceAppliedRouteEvidence(route);
+    for (const feature of this.#features) feature.routeChanged?.();
+  }
+
+  report(record: Parameters<QueueRuntimePort<DispatchContext>['report']>[0]): void {
+    const { vendorType, nativeSessionId } = this.session;
+    this.diagnostics.emit({ vendorType, sessionHash: computeSessionHash(nativeSessionId), ...record });
+  }
+
+  #emit(events: readonly UnifiedEvent[]): void {
+    if (events.length === 0) return;
+    this.#caused?.push(...events);
+    this.#host.outlet.emit(events);
+  }
+
+  // ---- One process after the other ----
+
+  async launch(caller?: Caller): Promise<AgentLink> {
+    const isOver = this.released || (this.started && this.persistenceMode === 'ephemeral');
+    if (isOver) throw new SessionExecutionError('native_session_missing');
+    const { executablePath, registrationId } = this.#host.launchTarget(this.vendorType);
+    const { wanted } = this;
+    // Claude Code is told what is switched off once it runs.
+    const isClaude = this.vendorType === 'claude_code';
+    const link = new AgentLink({ ...wanted, ...(isClaude && { disabledServers: new Set() }) }, this.clock);
+    if (this.started && this.snapshot.configurationState !== 'restarting') this.#show('starting');
+    try {
+      const request = {
+        ...this.#launchRequest(wanted),
+        ...(executablePath !== undefined && { executablePath }),
+        ...(caller?.operationId !== undefined && { diagnosticId: caller.operationId }),
+      };
+      link.runtime = await this.#host.launch(request, link.callbacks(), caller);
+      if (registrationId !== undefined) this.cliRegistrationId = registrationId;
+      return link;
+    } catch (failure) {
+      this.#show('stopped');
+      throw failure;
+    }
+  }
+
+  async adopt(link: AgentLink, caller?: Caller): Promise<void> {
+    const { runtime } = link;
+    if (!this.started) await this.#begin(runtime);
+    caller?.check();
+    if (this.released) throw new SessionExecutionError('native_session_missing');
+    this.#link = link;
+    this.#emit(this.#reducer.replaceRuntimeInstance(runtime.runtimeInstanceId));
+    this.#reducer.replaceAppliedRouteEvidence(runtime.appliedRouteEvidence);
+    this.#unbindPrompts = this.#host.interactions.registerRuntime({
+      revisionClock: this.#host.revisionClock,
+      session: this.session,
+      runtimeInstanceId: runtime.runtimeInstanceId,
+      permission: this.permission,
+      getSnapshot: () => this.#reducer.getSnapshot(),
+      publishInteractions: (interactions) => this.publish({ type: 'interaction.changed', interactions }),
+    });
+    this.#show('running');
+    link.listen(this);
+    for (const feature of this.#features) feature.processChanged?.();
+    this.#host.processStarted(this, link);
+  }
+
+  async #begin(runtime: NativeRuntimeHandle): Promise<void> {
+    const { session, runtimeInstanceId, appliedRouteEvidence, initialContextUsage } = runtime;
+    await this.#host.enter(this, session);
+    this.#reducer = this.#host.createReducer({
+      session,
+      runtimeInstanceId,
+      permissionMode: this.permission.getModeForNextTurn(),
+      persistenceMode: this.persistenceMode,
+      processState: 'running',
+      selection: this.selection,
+      appliedRouteEvidence,
+      ...(initialContextUsage && { contextUsage: initialContextUsage }),
+      revisionClock: this.#host.revisionClock,
+      now: () => this.clock.now(),
+    });
+    this.#features = this.#host.features.map((follow) => follow(this));
+  }
+
+  #launchRequest({ selection, mcp }: ProcessConfiguration): RuntimeLaunchRequest {
+    const nativeSessionId = this.started ? this.session.nativeSessionId : this.#nativeSessionId;
+    // Claude Code keeps nothing of a new session before its first turn, so there is nothing to resume.
+    const isUnused = this.#nativeSessionId === undefined && this.started && !this.snapshot.currentTurn;
+    const isNew = nativeSessionId === undefined || (isUnused && this.vendorType === 'claude_code');
+    const { supplierId, modelId, requestedReasoningEffort } = selection;
+    return {
+      vendorType: this.vendorType,
+      operation: isNew ? 'start' : 'resume',
+      ...(nativeSessionId !== undefined && { nativeSessionId }),
+      persistenceMode: this.persistenceMode,
+      supplierId,
+      modelId,
+      ...(requestedReasoningEffort !== undefined && { requestedReasoningEffort }),
+      permissionMode: this.permission.getModeForNextTurn(),
+      workingDirectory: this.workingDirectory,
+      ...(this.projectRoot !== undefined && { projectRoot: this.projectRoot }),
+      ...(mcp && { mcpServers: mcp.servers }),
+    };
+  }
+
+  #show(processState: RuntimeSnapshot['processState']): void {
+    if (this.started && this.snapshot.processState !== processState) {
+      this.publish({ type: 'process.changed', processState });
+    }
+  }
+
+  // ---- What the process says ----
+
+  heard(input: RuntimeInput): readonly UnifiedEvent[] | Promise<readonly UnifiedEvent[]> {
+    const complete = this.#host.enrich(input, this.selection.supplierId);
+    return complete ? complete.then((completed) => this.#apply(completed)) : this.#apply(input);
+  }
+
+  interactionOpened(interaction: NativeInteraction): InteractionRequest {
+    if (this.released) throw new Error('runtime_expired');
+    return this.#host.interactions.open(interaction);
+  }
+
+  interactionCancelled(nativeRequestId: string | number): void {
+    this.#host.interactions.cancelNative(this.snapshot.runtimeInstanceId, nativeRequestId);
+  }
+
+  permissionModeConfirmed(permissionMode: PermissionMode): void {
+    if (permissionMode === this.permission.getModeForNextTurn()) this.permission.confirmNextTurnMode(permissionMode);
+  }
+
+  composerEvent(event: NativeComposerEvent): void {
+    for (const feature of this.#features) feature.composerEvent?.(event);
+  }
+
+  titleSettled(settlement: NativeTitleSettlement): void {
+    for (const feature of this.#features) feature.titleSettled?.(settlement);
+  }
+
+  stopping(intent: StopIntent): void {
+    const { runtimeInstanceId } = this.snapshot;
+    const source = stopSources[intent];
+    this.report({ level: 'info', event: 'runtime.stop_intent.changed', runtimeInstanceId, intent, source });
+    this.#show('stopping');
+  }
+
+  survived(): void {
+    this.#show('running');
+  }
+
+  ended(exit: ProcessExit): void {
+    const stopIntent = this.#link?.stopIntent;
+    const expected = exit.expected || stopIntent !== undefined;
+    const processState = stopIntent === 'sleep' ? 'sleeping' : 'stopped';
+    const keepQueued = this.#keepsQueued;
+    const { runtimeInstanceId, currentTurn } = this.snapshot;
+    this.report({
+      level: expected ? 'info' : 'error',
+      event: 'process.exit.handled',
+      runtimeInstanceId,
+      expected,
+      exitCode: exit.exitCode,
+      signal: exit.signal,
+      processState,
+      processStopIntent: stopIntent ?? null,
+      preservePendingInputs: keepQueued,
+      currentTurnId: currentTurn?.turnId,
+      currentTurnStatus: currentTurn?.status,
+      queueLength: this.queue.length,
+    });
+    this.#unbindPrompts();
+    this.queue.handleProcessStopped({ ...exit, expected, processState, keepQueued });
+    for (const feature of this.#features) feature.processChanged?.();
+  }
+
+  #apply(input: RuntimeInput): readonly UnifiedEvent[] {
+    const caused: UnifiedEvent[] = (this.#caused = []);
+    try {
+      this.#take(input);
+    } finally {
+      this.#caused = undefined;
+    }
+    return caused;
+  }
+
+  #take(input: RuntimeInput): void {
+    if (input.type === 'title.changed') {
+      return this.publishSessionEvent({ type: 'title.changed', title: input.title, titleSource: 'native' });
+    }
+    let entering: RuntimeInput | undefined = input;
+    for (const feature of this.#features) {
+      if (entering && feature.before) entering = feature.before(entering);
+    }
+    const { processState } = this.snapshot;
+    if (entering) this.queue.applyRuntimeInput(entering, this.#keepsQueued);
+    // The agent has complained about something that came out of turn; it runs all the same.
+    if (input.type === 'runtime.error') this.#show(processState);
+    if (input.type === 'turn.completed') this.#host.catchUp(this);
+  }
+
+  /** A stop that the host made costs waiting messages only together with a turn that the user cancelled. */
+  get #keepsQueued(): boolean {
+    const stopIntent = this.#link?.stopIntent;
+    return stopIntent !== undefined && (stopIntent !== 'shutdown' || !this.turnRuns);
+  }
+
+  // ---- What the queue needs ----
+
+  async beforeDispatch(message: QueuedMessage<DispatchContext>): Promise<(() => Promise<DispatchOutcome>) | undefined> {
+    const handOver = await this.#host
+      .prepareMessage(this, message)
+      .catch((failure: unknown) => () => Promise.reject(failure as Error));
+    return (await this.#host.bringInLine(this)) ? handOver : undefined;
+  }
+
+  interrupt(turnId: string): Promise<unknown> {
+    return this.ask((runtime) => runtime.interrupt({ session: this.session, turnId }));
+  }
+
+  stopRuntimeAfterCancel(turnId: string): Promise<void> {
+    return this.slot.down('shutdown', () => this.turnRuns && this.snapshot.currentTurn?.turnId === turnId);
+  }
+
+  discardAcceptanceUnknown(operationId: string): void {
+    this.runtime?.discardAcceptanceUnknown({ session: this.session, operationId });
+  }
+}
+
+export const isSameSelection = (a: SelectionChoice, b: SelectionChoice): boolean =>
+  a.supplierId === b.supplierId && a.modelId === b.modelId && a.requestedReasoningEffort === b.requestedReasoningEffort;

@@ -1,0 +1,447 @@
+import { randomUUID } from 'node:crypto';
+import type { Clock } from '#app-shared/base/clock.ts';
+import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type {
+  ProcessState,
+  QueueItem,
+  QueuePausedReason,
+  QueueState,
+  RuntimeSnapshot,
+} from '#shared-types/local-cli-chat/snapshots.ts';
+import type { TurnOrigin } from '#shared-types/local-cli-chat/turns.ts';
+import type { RuntimeInput, RuntimeInputOf, TurnCompletion } from '../adapters/unified/runtime-inputs.ts';
+import type { DiagnosticRecord } from '../diagnostics/index.ts';
+import { NoAnswer, ProcessGone } from '../runtime/agent-link.ts';
+import type { DispatchError, DispatchOutcome, ProcessExit } from './native-runtime.ts';
+import {
+  acceptanceUnknown,
+  configurationRefusal,
+  deliveryFailure,
+  interruptedPendingError,
+  processStopError,
+  publicDispatchError,
+} from './queue-errors.ts';
+
+const CANCEL_CONVERGENCE_MS = 5_000;
+
+export type SubmitOutcome = DispatchOutcome | { status: 'queued'; queueItemId: string };
+
+/** With what the sender has left for the moment when the message is handed over. */
+export interface QueuedMessage<Context> {
+  operationId: string;
+  parts: MessagePart[];
+  context: Context;
+}
+
+export interface QueueRuntimePort<Context> {
+  readonly session: SessionRef;
+  readonly clock: Clock;
+  readonly snapshot: Readonly<RuntimeSnapshot>;
+  publish(input: RuntimeInput): void;
+  report(record: Pick<DiagnosticRecord, 'level' | 'event'> & Record<string, unknown>): void;
+  /**
+   * Makes the message ready and brings the process up and in line with the wanted configuration. Answers how to hand the
+   * message over, or nothing when it has to be refused. Never fails.
+   */
+  beforeDispatch(message: QueuedMessage<Context>): Promise<(() => Promise<DispatchOutcome>) | undefined>;
+  interrupt(turnId: string): Promise<unknown>;
+  /** Ends the process if it still works on that turn. */
+  stopRuntimeAfterCancel(turnId: string): Promise<unknown>;
+  discardAcceptanceUnknown(operationId: string): void;
+}
+
+export interface ProcessStopNotice extends ProcessExit {
+  processState: ProcessState;
+  /** The host stopped the process for reasons of its own: no message that still waits pays for it. */
+  keepQueued: boolean;
+}
+
+interface Entry<Context> extends QueuedMessage<Context> {
+  readonly item: QueueItem;
+  readonly origin: TurnOrigin | undefined;
+  /** Tells whoever sent the message; only the first answer counts. */
+  readonly answer: (outcome: SubmitOutcome) => void;
+  /** Handed to the agent, which has not answered yet. */
+  inHand: boolean;
+}
+
+/** How a message ends: what its sender hears, and what the page does. */
+interface Fate {
+  outcome: DispatchOutcome;
+  settled?: { status: 'failed' | 'cancelled'; error?: UnifiedError };
+}
+
+interface Cancel {
+  readonly turnId: string;
+  /** Ends the wait of whoever cancelled the turn. */
+  readonly release: () => void;
+  cancelTimer: () => void;
+  /** The turn did not end in time, so its process is being stopped. */
+  escalated: boolean;
+}
+
+const rejected = (error: DispatchError): DispatchOutcome => ({ status: 'rejected', error });
+const failed = (error: DispatchError, outcome = rejected(error)): Fate => ({
+  outcome,
+  settled: { status: 'failed', error: publicDispatchError(error) },
+});
+const unknownFate = failed(acceptanceUnknown, { status: 'acceptance_unknown' });
+const cancelledFate: Fate = { outcome: rejected(deliveryFailure), settled: { status: 'cancelled' } };
+
+/** The messages of one session. They are handed to the agent one at a time, each between two turns. */
+export class SessionInputQueue<Context> {
+  readonly #port: QueueRuntimePort<Context>;
+  readonly #errands: (() => Promise<unknown>)[] = [];
+  #entries: Entry<Context>[] = [];
+  #queueState: QueueState = 'running';
+  #pausedReason: QueuePausedReason | undefined;
+  #holds = 0;
+  #cancel: Cancel | undefined;
+  #advancing = false;
+  /** The turn that the agent has begun since the last message was handed over. */
+  #begunTurnId: string | undefined;
+
+  constructor(port: QueueRuntimePort<Context>) {
+    this.#port = port;
+  }
+
+  get idle(): boolean {
+    return !this.#advancing && this.#entries.length === 0 && !this.#runningTurnId;
+  }
+
+  get length(): number {
+    return this.#entries.length;
+  }
+
+  get pausedReason(): QueuePausedReason | undefined {
+    return this.#pausedReason;
+  }
+
+  get state(): QueueState {
+    return this.#queueState;
+  }
+
+  submit(
+    operationId: string,
+    parts: MessagePart[],
+    { origin, context, answer }: { origin?: TurnOrigin; context: Context; answer: (outcome: SubmitOutcome) => void },
+  ): void {
+    const item: QueueItem = {
+      queueItemId: randomUUID(),
+      operationId,
+      parts,
+      admission: this.#runningTurnId ? 'queued_behind_turn' : 'immediate',
+      state: 'queued',
+      enqueuedAt: new Date(this.#port.clock.now()).toISOString(),
+    };
+    const mustWait = this.#entries.length > 0 || this.#runningTurnId !== undefined;
+    const entry: Entry<Context> = { operationId, parts, item, origin, context, answer, inHand: false };
+    this.#entries.push(entry);
+    this.#report(entry, { level: 'info', event: 'input.queued', queueLength: this.#entries.length });
+    this.#publishQueueChanged();
+    if (mustWait) answer({ status: 'queued', queueItemId: item.queueItemId });
+    void this.#advance();
+  }
+
+  /** For work on the process, which must not meet a message half handed over. */
+  betweenDispatches<T>(errand: () => Promise<T>): Promise<T> {
+    return new Promise((resolve, reject) => {
+      this.#errands.push(() => errand().then(resolve, reject));
+      void this.#advance();
+    });
+  }
+
+  pause(reason: QueuePausedReason): void {
+    this.restorePauseState('paused', reason);
+  }
+
+  restorePauseState(queueState: QueueState, reason?: QueuePausedReason): void {
+    if (this.#queueState === queueState && this.#pausedReason === reason) return;
+    this.#queueState = queueState;
+    this.#pausedReason = reason;
+    this.#publishQueueChanged();
+    void this.#advance();
+  }
+
+  continueQueue(): void {
+    if (this.#queueState === 'running') return;
+    this.restorePauseState('running');
+    this.#port.report({ level: 'info', event: 'queue.continued', queueLength: this.#entries.length });
+  }
+
+  /** What still waits leaves without a word, as the page sees it go. */
+  cancelQueue(): void {
+    const entries = this.#entries;
+    this.#leave(
+      entries.map((entry) => [
+        entry,
+        entry.inHand ? { ...cancelledFate, outcome: unknownFate.outcome } : { outcome: cancelledFate.outcome },
+      ]),
+    );
+    this.#port.report({ level: 'info', event: 'queue.cancelled', removedCount: entries.length });
+  }
+
+  /** Nothing is handed over until the answered function is called. */
+  acquireDispatchHold(): () => void {
+    this.#holds++;
+    let held = true;
+    return () => {
+      if (!held) return;
+      held = false;
+      this.#holds--;
+      void this.#advance();
+    };
+  }
+
+  /** Settles when the agent has been asked, the turn has ended, or the agent had its time. Fails when it refuses. */
+  async stopCurrentTurn(): Promise<void> {
+    const turnId = this.#runningTurnId;
+    if (!turnId || this.#cancel?.turnId === turnId) return;
+    this.#endCancel();
+    const released = Promise.withResolvers<void>();
+    const cancel: Cancel = {
+      turnId,
+      release: released.resolve,
+      cancelTimer: this.#port.clock.after(CANCEL_CONVERGENCE_MS, () => void this.#escalate(cancel)),
+      escalated: false,
+    };
+    this.#cancel = cancel;
+    this.#port.publish({ type: 'turn.stopping.changed', turnId, stopping: true });
+    const asked = this.#port.interrupt(turnId).catch((failure: unknown) => {
+      // A process that has ended takes its turn along.
+      if (failure instanceof ProcessGone || cancel.escalated || this.#cancel !== cancel) return;
+      this.#giveUp(cancel);
+      throw failure;
+    });
+    await Promise.race([asked, released.promise]);
+  }
+
+  /** `keepQueued` while the host stops the process for reasons of its own. */
+  applyRuntimeInput(input: RuntimeInput, keepQueued: boolean): void {
+    if (input.type === 'turn.completed') this.#hearOfEnd(input, keepQueued);
+    else {
+      if (input.type === 'turn.started') this.#begunTurnId = input.turn.turnId;
+      this.#port.publish(input);
+    }
+    void this.#advance();
+  }
+
+  handleProcessStopped(notice: ProcessStopNotice): void {
+    const { session, snapshot } = this.#port;
+    const { keepQueued, processState, expected } = notice;
+    const error = notice.error ?? processStopError(session, notice);
+    const affected = this.#entries.filter(({ inHand }) => inHand || !keepQueued);
+    const turnId = this.#runningTurnId;
+    const cancelled = turnId !== undefined && this.#cancel?.turnId === turnId;
+    const hadPrompts = snapshot.interactions.length > 0;
+    this.#endCancel();
+    if (turnId) {
+      this.#reportCutOffTools(turnId);
+      const end = cancelled ? { status: 'cancelled' as const } : { status: 'interrupted' as const, error };
+      this.#port.publish({ type: 'turn.completed', turnId, ...end });
+    }
+    const fate: Fate = cancelled
+      ? cancelledFate
+      : { outcome: rejected({ ...error, code: error.code! }), settled: { status: 'failed', error } };
+    if (turnId || affected.length > 0) this.#leave(affected.map((entry) => [entry, entry.inHand ? unknownFate : fate]));
+    if (hadPrompts) this.#port.publish({ type: 'interaction.changed', interactions: [] });
+    this.#port.publish({ type: 'process.changed', processState });
+    if (!keepQueued) {
+      const level = expected ? 'warn' : 'error';
+      this.#port.report({ level, event: 'queue.process_exited', ...(notice.error && { error: notice.error }) });
+    }
+    void this.#advance();
+  }
+
+  get #runningTurnId(): string | undefined {
+    const turn = this.#port.snapshot.currentTurn;
+    return turn?.status === 'running' ? turn.turnId : undefined;
+  }
+
+  // ---- The end of a turn ----
+
+  #hearOfEnd(completion: RuntimeInputOf<'turn.completed'>, keepQueued: boolean): void {
+    const { turnId } = completion;
+    const affected = keepQueued ? [] : this.#entries.filter(({ inHand }) => !inHand);
+    const cancelled = this.#cancel?.turnId === turnId;
+    if (turnId !== this.#runningTurnId) {
+      // Claude Code ends a turn first and tells afterwards how it went.
+      if (!completion.refineTerminal || turnId !== this.#port.snapshot.currentTurn?.turnId) return;
+      this.#port.publish(completion);
+      if (cancelled) this.#endCancel();
+      if (cancelled && completion.status !== 'completed') this.#leave(affected.map((entry) => [entry, cancelledFate]));
+      return;
+    }
+    const end = cancelled && completion.status !== 'completed' ? asCancelled(completion) : completion;
+    // A cancelled turn that seems to have succeeded may still be corrected: until then nothing new begins.
+    if (end.status !== 'completed') this.#endCancel();
+    this.#cancel?.release();
+    this.#port.publish(end);
+    if (end.status === 'cancelled') return this.#leave(affected.map((entry) => [entry, cancelledFate]));
+    if (end.status === 'interrupted') {
+      const error = interruptedPendingError(this.#port.session);
+      const outcome = rejected({ ...error, code: error.code! });
+      return this.#leave(affected.map((entry) => [entry, { outcome, settled: { status: 'failed', error } }]));
+    }
+    if (this.#queueState === 'running') this.#publishQueueChanged();
+  }
+
+  async #escalate(cancel: Cancel): Promise<void> {
+    const { turnId } = cancel;
+    cancel.escalated = true;
+    cancel.release();
+    if (this.#runningTurnId === turnId) {
+      const { runtimeInstanceId } = this.#port.snapshot;
+      this.#port.report({ level: 'warn', event: 'turn.cancel.convergence_timeout', runtimeInstanceId, turnId });
+      await this.#port.stopRuntimeAfterCancel(turnId).catch(() => {});
+    }
+    if (this.#cancel !== cancel) return;
+    if (this.#runningTurnId === turnId) {
+      const { runtimeInstanceId } = this.#port.snapshot;
+      this.#port.report({ level: 'error', event: 'turn.cancel.convergence_failed', runtimeInstanceId, turnId });
+    }
+    this.#giveUp(cancel);
+    void this.#advance();
+  }
+
+  #giveUp({ turnId }: Cancel): void {
+    this.#endCancel();
+    this.#port.publish({ type: 'turn.stopping.changed', turnId, stopping: false });
+  }
+
+  #endCancel(): void {
+    this.#cancel?.cancelTimer();
+    this.#cancel?.release();
+    this.#cancel = undefined;
+  }
+
+  #reportCutOffTools(turnId: string): void {
+    const { runtimeInstanceId, currentTurn } = this.#port.snapshot;
+    for (const item of currentTurn?.items ?? []) {
+      if (item.type !== 'tool_call' || item.category !== 'mcp' || item.status !== 'running') continue;
+      const tool = { toolUseId: item.callId, toolName: item.toolName, toolStatus: 'cancelled' };
+      this.#port.report({ level: 'warn', event: 'mcp_tool.lifecycle', runtimeInstanceId, turnId, ...tool });
+    }
+  }
+
+  // ---- Handing over ----
+
+  /** One step at a time. Each ends with its message gone or with nothing left to do, so this cannot spin. */
+  async #advance(): Promise<void> {
+    if (this.#advancing) return;
+    this.#advancing = true;
+    for (let step = this.#nextStep(); step; step = this.#nextStep()) await step();
+    this.#advancing = false;
+    for (const { answer, item } of this.#entries) answer({ status: 'queued', queueItemId: item.queueItemId });
+  }
+
+  #nextStep(): (() => Promise<unknown>) | undefined {
+    return this.#errands.shift() ?? (this.#canDispatch() ? () => this.#dispatch(this.#entries[0]!) : undefined);
+  }
+
+  #canDispatch(): boolean {
+    const isFree = this.#queueState === 'running' && this.#holds === 0;
+    return isFree && this.#entries.length > 0 && !this.#runningTurnId && !this.#cancel;
+  }
+
+  async #dispatch(entry: Entry<Context>): Promise<void> {
+    const handOver = await this.#port.beforeDispatch(entry);
+    if (this.#entries[0] !== entry) return;
+    if (!handOver) return this.#leave([[entry, failed(configurationRefusal(this.#pausedReason))]]);
+    if (!this.#canDispatch()) return;
+    const outcome = await this.#handOver(entry, handOver);
+    if (!this.#entries.includes(entry)) return this.#undo(entry, outcome);
+    entry.inHand = false;
+    if (outcome.status !== 'accepted') {
+      const isUnknown = outcome.status === 'acceptance_unknown';
+      if (isUnknown) this.#pauseBehind(entry);
+      const error = isUnknown ? undefined : outcome.error;
+      this.#report(entry, { level: 'warn', event: `input.dispatch.${outcome.status}`, ...(error && { error }) });
+      return this.#leave([[entry, error ? failed(error) : unknownFate]]);
+    }
+    this.#leave([[entry, { outcome }]]);
+    this.#report(entry, { level: 'info', event: 'input.dispatch.accepted', turnId: outcome.turnId });
+  }
+
+  async #handOver(entry: Entry<Context>, handOver: () => Promise<DispatchOutcome>): Promise<DispatchOutcome> {
+    entry.inHand = true;
+    entry.item.state = 'waiting_acceptance';
+    this.#report(entry, { level: 'info', event: 'input.dispatch.started' });
+    this.#publishQueueChanged();
+    this.#begunTurnId = undefined;
+    const outcome = await handOver().catch(notDelivered);
+    // An agent that names no turn has begun the one for this message meanwhile.
+    const isNamed = outcome.status !== 'accepted' || outcome.turnId !== entry.operationId;
+    return isNamed ? outcome : { ...outcome, turnId: this.#begunTurnId ?? outcome.turnId };
+  }
+
+  #pauseBehind({ operationId }: Entry<Context>): void {
+    this.#port.discardAcceptanceUnknown(operationId);
+    this.#queueState = 'paused';
+    this.#pausedReason = 'acceptance_unknown';
+  }
+
+  /** Given up while the agent was taking it: its turn is stopped as if the user had asked for that. */
+  #undo(entry: Entry<Context>, outcome: DispatchOutcome): void {
+    if (outcome.status === 'acceptance_unknown') this.#port.discardAcceptanceUnknown(entry.operationId);
+    if (outcome.status !== 'accepted' || this.#port.snapshot.processState !== 'running') return;
+    this.#publishAccepted(entry, outcome.turnId);
+    if (this.#runningTurnId === outcome.turnId) this.stopCurrentTurn().catch(() => {});
+  }
+
+  /** The only way out of the queue: the page hears of it first, then whoever waits for the message. */
+  #leave(leaving: readonly (readonly [Entry<Context>, Fate])[]): void {
+    const gone = new Set(leaving.map(([entry]) => entry));
+    this.#entries = this.#entries.filter((entry) => !gone.has(entry));
+    if (this.#entries.length === 0 && !leaving.some(([, { outcome }]) => outcome.status === 'accepted')) {
+      this.#queueState = 'running';
+      this.#pausedReason = undefined;
+    }
+    for (const [entry, { outcome, settled }] of leaving) {
+      if (outcome.status === 'accepted') this.#publishAccepted(entry, outcome.turnId);
+      else if (settled) this.#publishSettled(entry, settled);
+    }
+    this.#publishQueueChanged();
+    for (const [{ answer }, { outcome }] of leaving) answer(outcome);
+  }
+
+  // ---- What the page sees. It never sees messages that the host sends on its own ----
+
+  #publishAccepted({ operationId, parts, origin }: Entry<Context>, turnId: string): void {
+    const shown = isHidden(origin) ? {} : { parts };
+    this.#port.publish({ type: 'input.accepted', operationId, turnId, ...shown, ...(origin && { origin }) });
+  }
+
+  #publishSettled({ operationId, parts, origin }: Entry<Context>, settled: NonNullable<Fate['settled']>): void {
+    const shown = isHidden(origin) ? [] : parts;
+    this.#port.publish({ type: 'input.settled', operationId, parts: shown, ...settled, ...(origin && { origin }) });
+  }
+
+  #publishQueueChanged(): void {
+    const reason = this.#pausedReason;
+    const queue = this.#entries.filter(({ origin }) => !isHidden(origin)).map(({ item }) => ({ ...item }));
+    this.#port.publish({ type: 'queue.changed', queueState: this.#queueState, queue, ...(reason && { reason }) });
+  }
+
+  #report({ operationId, item }: Entry<Context>, record: DiagnosticRecord): void {
+    this.#port.report({ diagnosticId: operationId, operationId, queueItemId: item.queueItemId, ...record });
+  }
+}
+
+const isHidden = (origin: TurnOrigin | undefined): boolean => origin === 'internal_control';
+
+function asCancelled({ turnId, startedAt, completedAt, durationMs }: TurnCompletion): RuntimeInputOf<'turn.completed'> {
+  return {
+    type: 'turn.completed',
+    turnId,
+    status: 'cancelled',
+    ...(startedAt && { startedAt }),
+    ...(completedAt && { completedAt }),
+    ...(durationMs !== undefined && { durationMs }),
+  };
+}
+
+const notDelivered = (failure: unknown): DispatchOutcome =>
+  failure instanceof NoAnswer ? { status: 'acceptance_unknown' } : rejected(deliveryFailure);

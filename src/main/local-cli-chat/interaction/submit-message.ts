@@ -1,0 +1,348 @@
+import { boundedWait, type Clock } from '#app-shared/base/clock.ts';
+import { errorResult, LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { ErrorCategory, ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
+import type { MessagePart, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
+import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
+import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
+import type { PermissionMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type { DraftSession, SelectionChoice, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { NativeInput, NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
+import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
+import { ProcessGone } from '../runtime/agent-link.ts';
+import { publicReason, toErrorResult } from './execution-errors.ts';
+import type { DispatchError, DispatchOutcome } from './native-runtime.ts';
+import type {
+  AuthorizationLease,
+  Caller,
+  ComposerCommandCall,
+  ComposerCommandPort,
+  DraftPort,
+  MessageOwner,
+  MessageResourcePort,
+  RemoteAdmission,
+} from './ports.ts';
+import type { SessionRuntimeRecord } from './runtime-record.ts';
+import type { QueuedMessage, SubmitOutcome } from './session-input-queue.ts';
+
+const LIMIT_CHECK_MS = 10_000;
+
+/** What a message needs when its turn comes. */
+export interface DispatchContext {
+  owner: MessageOwner;
+  draftId?: string;
+  presentation?: 'internal_control';
+  command?: ComposerCommandCall;
+}
+
+/** Who sends, and for whom. */
+export interface Sender {
+  owner: MessageOwner;
+  caller: Caller;
+  lease?: AuthorizationLease;
+  frame?: unknown;
+  presentation?: 'internal_control';
+}
+
+export interface SubmitMessageOptions {
+  clock: Clock;
+  diagnostics: LocalCliDiagnostics;
+  drafts: DraftPort;
+  resources: MessageResourcePort;
+  commands: ComposerCommandPort;
+  nativeInputMapper: Pick<NativeInputMapper<MessageOwner>, 'map'>;
+  capabilitiesOf(vendorType: VendorType): Pick<VendorCapabilities, 'imageInput' | 'regularFileInput'>;
+  /** Whether the user's subscription still allows a message. */
+  limitGate: { check(supplierId: string): Promise<{ ok: true } | { ok: false; error: UnifiedError }> };
+  resolveDefaultPermissionMode(): Promise<PermissionMode>;
+  remoteAdmission: RemoteAdmission;
+  recordMessageSent(message: {
+    vendorType: VendorType;
+    selection: SelectionChoice;
+    occurredAt: string;
+    frame?: unknown;
+    authorization?: AuthorizationLease;
+  }): void;
+  /** Tells of a failure that does not concern the message. */
+  guard(operation: 'draft_accepted', session: SessionRef, action: () => Promise<void> | void): Promise<void>;
+
+  // ---- The sessions ----
+  assertUsable(session: SessionRef): void;
+  /** The supplier that a message of the session is charged to. */
+  supplierOf(session: SessionRef): Promise<string>;
+  launchTarget(vendorType: VendorType): unknown;
+  getOrResume(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord>;
+  startDraft(draft: DraftSession, sender: Sender): Promise<SessionRuntimeRecord>;
+}
+
+/** The way of a message from the page to the agent. */
+export class MessageSubmission {
+  readonly #options: SubmitMessageOptions;
+  /** From the first check to the answer. */
+  readonly #underWay = new Set<string>();
+
+  constructor(options: SubmitMessageOptions) {
+    this.#options = options;
+  }
+
+  async submit(request: SubmitMessageRequest, sender: Sender): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const { operationId, session, draftId, resourceIds } = request;
+    if ((session === undefined) === (draftId === undefined)) return errorResult('invalid_request');
+    if (this.#underWay.has(operationId)) return errorResult('session_busy');
+    this.#underWay.add(operationId);
+    const submit = { diagnosticId: operationId, operationId, vendorType: session?.vendorType };
+    const counts = { draft: draftId !== undefined, resourceCount: resourceIds.length };
+    this.#options.diagnostics.emit({ level: 'info', event: 'submit.received', ...submit, ...counts });
+    try {
+      sender.caller.check();
+      return session
+        ? await this.#toSession(session, request, sender)
+        : await this.#throughDraft(draftId!, request, sender);
+    } catch (failure) {
+      return toErrorResult(failure);
+    } finally {
+      this.#underWay.delete(operationId);
+    }
+  }
+
+  async #toSession(
+    session: SessionRef,
+    request: SubmitMessageRequest,
+    sender: Sender,
+  ): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const { assertUsable, supplierOf, getOrResume } = this.#options;
+    assertUsable(session);
+    const supplierId = await supplierOf(session);
+    const message = await this.#admit({ session }, supplierId, request, sender);
+    const record = await getOrResume(session, sender.caller);
+    sender.caller.check();
+    assertUsable(session);
+    assertSendable(record);
+    const outcome = await this.#send(record, message, sender);
+    return resultOf(record.session, message.operationId, outcome);
+  }
+
+  async #throughDraft(
+    draftId: string,
+    request: SubmitMessageRequest,
+    sender: Sender,
+  ): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const draft = this.#options.drafts.get(draftId);
+    if (!draft) throw refusal('native_session_missing', 'protocol', { message: 'draft_missing' });
+    const message = await this.#admit({ draft }, draft.supplierId, request, sender);
+    const record = await this.#options.startDraft(draft, sender);
+    let outcome: SubmitOutcome | undefined;
+    try {
+      sender.caller.check();
+      outcome = await this.#send(record, message, sender);
+      // Nobody would see a message wait in a session that does not exist yet.
+      if (outcome.status === 'queued') throw refusal('provider_unavailable', 'model', { retryable: true });
+    } finally {
+      if (outcome?.status !== 'accepted') void record.release().catch(() => {});
+    }
+    if (outcome.status === 'accepted') await this.#finishDraft(draftId, request, sender.owner, message.parts, record);
+    return resultOf(record.session, message.operationId, outcome);
+  }
+
+  /** Everything that can be said against a message before it needs an agent. */
+  async #admit(
+    target: { session?: SessionRef; draft?: DraftSession },
+    supplierId: string,
+    request: SubmitMessageRequest,
+    { owner, caller, presentation }: Sender,
+  ): Promise<QueuedMessage<DispatchContext>> {
+    const { operationId, text, composerCommandId: commandId } = request;
+    const { clock, limitGate, launchTarget, commands } = this.#options;
+    const { vendorType } = (target.session ?? target.draft)!;
+    caller.check();
+    // A silent service must not keep anybody from writing.
+    const limit = await boundedWait(limitGate.check(supplierId), LIMIT_CHECK_MS, { clock }).catch(() => undefined);
+    caller.check();
+    if (limit && !limit.ok) throw refusal(limit.error.code!, limit.error.category, limit.error);
+    launchTarget(vendorType);
+    const command = commandId === undefined ? undefined : await commands.resolve({ ...target, commandId, text });
+    caller.check();
+    const resources = await this.#resourcesOf(target, request, owner);
+    caller.check();
+    this.#assertAccepted(vendorType, resources);
+    const parts: MessagePart[] = resources.map((resource) => ({ type: 'resource', resource }));
+    if (text.trim() !== '') parts.unshift({ type: 'text', text });
+    if (parts.length === 0) throw refusal('invalid_request', 'protocol', { message: 'empty_message' });
+    const context: DispatchContext = {
+      owner,
+      ...(target.draft && { draftId: target.draft.draftId }),
+      ...(presentation && { presentation }),
+      ...(command && { command }),
+    };
+    return { operationId, parts, context };
+  }
+
+  async #resourcesOf(
+    { session, draft }: { session?: SessionRef; draft?: DraftSession },
+    { resourceIds }: SubmitMessageRequest,
+    owner: MessageOwner,
+  ): Promise<ResourceDescriptor[]> {
+    if (resourceIds.length === 0) return [];
+    const known = draft
+      ? draft.resources
+      : unwrapped(await this.#options.resources.resolveDescriptorsForInput({ owner, resourceIds, session: session! }));
+    return resourceIds.map((id) => {
+      const resource = known.find(({ resourceId }) => resourceId === id);
+      if (!resource) throw refusal('unsupported_capability', 'protocol', { message: 'resource_unavailable' });
+      return resource;
+    });
+  }
+
+  #assertAccepted(vendorType: VendorType, resources: readonly ResourceDescriptor[]): void {
+    if (resources.length === 0) return;
+    const { imageInput, regularFileInput } = this.#options.capabilitiesOf(vendorType);
+    if (!resources.every(({ kind }) => (kind === 'image' ? imageInput : regularFileInput))) {
+      throw refusal('unsupported_capability');
+    }
+  }
+
+  async #send(
+    record: SessionRuntimeRecord,
+    { operationId, parts, context }: QueuedMessage<DispatchContext>,
+    { frame, lease }: Sender,
+  ): Promise<SubmitOutcome> {
+    this.#options.launchTarget(record.vendorType);
+    // From here on a remote client that loses its access no longer stops the message.
+    this.#options.remoteAdmission.commit();
+    const { presentation: origin } = context;
+    const outcome = new Promise<SubmitOutcome>((answer) =>
+      record.queue.submit(operationId, parts, { context, answer, ...(origin && { origin }) }),
+    );
+    const { supplierId, modelId, requestedReasoningEffort } = record.selection;
+    this.#options.recordMessageSent({
+      vendorType: record.vendorType,
+      selection: { supplierId, modelId, ...(requestedReasoningEffort && { requestedReasoningEffort }) },
+      occurredAt: new Date(this.#options.clock.now()).toISOString(),
+      frame,
+      ...(lease && { authorization: lease }),
+    });
+    return outcome;
+  }
+
+  async #finishDraft(
+    draftId: string,
+    { text, resourceIds }: SubmitMessageRequest,
+    owner: MessageOwner,
+    parts: readonly MessagePart[],
+    record: SessionRuntimeRecord,
+  ): Promise<void> {
+    const { drafts, guard, resources: registry } = this.#options;
+    const { session, persistenceMode } = record;
+    const resources = parts.flatMap((part) => (part.type === 'resource' ? [part.resource] : []));
+    const selection = record.snapshot.selection ?? record.selection;
+    await guard('draft_accepted', session, async () => {
+      const bound = await registry.bindToSession(owner, draftId, session, resourceIds);
+      if (!bound.ok) throw new Error('resource_binding_failed');
+    });
+    await guard('draft_accepted', session, () =>
+      drafts.accepted({ draftId, session, text, resources, selection, persistenceMode }),
+    );
+    const title = drafts.titleOf(text, resources);
+    if (title !== '') record.publishSessionEvent({ type: 'title.changed', title, titleSource: 'temporary' });
+  }
+
+  // ---- When the message's turn has come ----
+
+  /** Answers how to hand the message over, or how it is refused. */
+  async prepare(
+    record: SessionRuntimeRecord,
+    { operationId, parts, context }: QueuedMessage<DispatchContext>,
+  ): Promise<() => Promise<DispatchOutcome>> {
+    const { owner, draftId, presentation, command } = context;
+    const { vendorType, session } = record;
+    if (command && !(await command.isAvailable())) return refused({ category: 'protocol', code: EXPIRED_COMMAND });
+    const input = await this.#options.nativeInputMapper.map({
+      vendorType,
+      session,
+      operationId,
+      owner,
+      parts,
+      ...(draftId !== undefined && { draftId }),
+      ...(command?.claudeSkill && { claudeSkill: command.claudeSkill }),
+      ...(command?.codexSkill && { codexSkill: command.codexSkill }),
+    });
+    if (!input.ok) {
+      const { category, code = 'unsupported_capability', retryable } = input.error;
+      return refused({ category, code, retryable });
+    }
+    const accountMode = await this.#options.resolveDefaultPermissionMode();
+    return () => {
+      if (accountMode !== record.accountModeAtStart) {
+        delete record.accountModeAtStart;
+        record.permission.requestForNextTurn(accountMode);
+      }
+      return handOver(record, { ...input.data, ...(presentation && { presentation }) });
+    };
+  }
+}
+
+const EXPIRED_COMMAND = 'composer_command_expired';
+
+async function handOver(
+  record: SessionRuntimeRecord,
+  input: NativeInput & { presentation?: 'internal_control' },
+): Promise<DispatchOutcome> {
+  const mode = record.permission.beginNextTurnMode();
+  try {
+    return await record.ask((runtime) => runtime.sendNative(input, mode));
+  } catch (failure) {
+    record.permission.rejectNextTurnMode(mode);
+    // The end of the process settles its messages, and may still wait behind what it said last.
+    if (failure instanceof ProcessGone) await record.inputsApplied();
+    throw failure;
+  }
+}
+
+const refused =
+  (error: Omit<DispatchError, 'retryable'> & { retryable?: boolean }) => async (): Promise<DispatchOutcome> => ({
+    status: 'rejected',
+    error: { retryable: false, ...error },
+  });
+
+const refusal = (
+  code: string,
+  category: ErrorCategory = 'protocol',
+  extra: Partial<UnifiedError> = {},
+): LocalCliOperationError => new LocalCliOperationError(category, code, extra);
+
+function unwrapped<T>(result: ResultEnvelope<T>): T {
+  if (result.ok) return result.data;
+  throw refusal(result.error.code ?? 'unsupported_capability', result.error.category, result.error);
+}
+
+/** A new message tries again what has failed before, and may wait behind a running turn for what the user still has to do. */
+function assertSendable(record: SessionRuntimeRecord): void {
+  const { queue, turnRuns, snapshot } = record;
+  if (queue.pausedReason === 'mcp_reload_failed') queue.continueQueue();
+  const { pausedReason } = queue;
+  if (turnRuns && (pausedReason === 'restart_failed' || pausedReason === 'selection_required')) return;
+  if (pausedReason === 'selection_required') throw refusal('unsupported_capability', 'process');
+  if (queue.state === 'paused') throw refusal('provider_unavailable', 'model', { retryable: true });
+  const { canSend, reason } = snapshot.sendability;
+  if (!canSend) throw refusal(publicReason(reason), 'process');
+}
+
+function resultOf(
+  session: SessionRef,
+  diagnosticId: string,
+  outcome: SubmitOutcome,
+): ResultEnvelope<SubmitMessageResult> {
+  switch (outcome.status) {
+    case 'accepted':
+      return { ok: true, data: { status: 'accepted', session, turnId: outcome.turnId } };
+    case 'queued':
+      return { ok: true, data: { status: 'queued', session, queueItemId: outcome.queueItemId } };
+    case 'acceptance_unknown': {
+      const { error } = errorResult('input_acceptance_unknown', undefined, 'protocol', false, { diagnosticId });
+      return { ok: true, data: { status: 'acceptance_unknown', session, error } };
+    }
+    case 'rejected': {
+      const { category, code, retryable } = outcome.error;
+      return errorResult(code, undefined, category, retryable, { diagnosticId });
+    }
+  }
+}

@@ -1,0 +1,262 @@
+/** Plays what may happen around sessions, in any order, and checks the rules that always hold. */
+import { isDeepStrictEqual } from 'node:util';
+import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import { type Answer, type HeldAgent, sessionOf, World } from './session-world.ts';
+
+const SESSIONS = ['a', 'b'];
+
+const toSession: Record<string, (world: World, session: string) => unknown> = {
+  'cancel-turn': ({ controller }, session) =>
+    controller
+      .getRuntime(sessionOf(session))
+      ?.queue.stopCurrentTurn()
+      .catch(() => {}),
+  'cancel-queue': (world, session) => {
+    // What still waits leaves without an event of its own.
+    for (const { operationId } of world.controller.getRuntimeSnapshot(sessionOf(session))?.queue ?? []) {
+      world.settled.add(operationId);
+    }
+    world.controller.cancelQueue({ session: sessionOf(session) });
+  },
+  'pause-queue': ({ controller }, session) => controller.getRuntime(sessionOf(session))?.queue.pause('turn_cancelled'),
+  'continue-queue': ({ controller }, session) => controller.continueQueue({ session: sessionOf(session) }),
+  sleep({ controller }, session) {
+    const record = controller.getRuntime(sessionOf(session));
+    return record?.slot.down('sleep', () => record.isIdle).catch(() => {});
+  },
+  'change-model': (world, session) => choose(world, session, 'own'),
+  'change-supplier': (world, session) => choose(world, session, 'default:claude_code'),
+};
+
+const toAgent: Record<string, (agent: HeldAgent) => unknown> = {
+  'begin-turn': (agent) => agent.turn ?? agent.beginTurn(),
+  'complete-turn': (agent) => agent.turn && agent.endTurn('completed'),
+  'fail-turn': (agent) => agent.turn && agent.endTurn('failed'),
+  'interrupt-turn': (agent) => agent.turn && agent.endTurn('interrupted'),
+  'say-text': (agent) => agent.turn && agent.say('.'),
+  'stray-error': (agent) =>
+    agent.hear({
+      type: 'runtime.error',
+      error: { category: 'protocol', code: 'vendor_unavailable', message: '', retryable: false },
+    }),
+  'go-deaf': (agent) => (agent.deaf = true),
+  crash: (agent) => agent.exit(),
+};
+
+const toWorld: Record<string, (world: World, session: string) => unknown> = {
+  submit: (world, session) => world.account && world.submit(session),
+  'submit-twice': (world, session) => world.account && world.submit(session, world.submit(session).operationId),
+  'submit-draft': (world) => world.account && world.submitDraft(),
+  'sign-out': (world) => world.end(),
+  'sign-in': (world) => world.begin(),
+  'change-fields': (world) =>
+    world.controller.configuration.applyRuntimeConfigurationChange({
+      target: { supplierId: 'own' },
+      catalogRevision: world.count(),
+      runtimeFieldsChanged: true,
+    }),
+  'change-servers': (world) =>
+    world.controller.configuration.applyMcpRuntimeConfigurationChange({
+      revision: world.count(),
+      authEpoch: 'epoch',
+      servers: [],
+    }),
+  'change-credentials': ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale(),
+  'late-event': ({ agents }) =>
+    agents
+      .find(({ alive }) => !alive)
+      ?.hear({ type: 'turn.started', turn: { turnId: 'late', status: 'running', itemsView: 'full', items: [] } }),
+  'wait-50ms': (world) => world.wait(50),
+  'wait-5s': (world) => world.wait(5_000),
+  'wait-10s': (world) => world.wait(10_000),
+};
+
+function choose(world: World, session: string, supplierId: string): void {
+  const modelId = world.count() % 2 === 0 ? 'small' : 'large';
+  const request = { operationId: 'choice', session: sessionOf(session), supplierId, modelId };
+  void world.controller.changeExecutionSelection(request);
+}
+
+function act(world: World, action: string, session: string): void {
+  const agent = world.agentOf(session);
+  const [, kind, answer] = /^(\w+)-(succeeds|fails|stays-unclear)$/.exec(action) ?? [];
+  if (kind) {
+    const call = world.calls.find((open) => open.kind === kind);
+    return world.answer(call, answer as Answer);
+  }
+  if (action in toWorld) toWorld[action]!(world, session);
+  else if (action in toSession) toSession[action]!(world, session);
+  else if (agent) toAgent[action]!(agent);
+}
+
+const quiet = (): Promise<void> => new Promise((resolve) => setImmediate(resolve));
+
+/** "crash a": then all is quiet. "crash a 2": the next comes two microtasks later. "sleep a event": amid the next event. */
+async function perform(world: World, step: string): Promise<void> {
+  const [action = '', session = '', moment] = step.split(' ');
+  if (moment === 'event') world.atNextEvent = () => act(world, action, session);
+  else act(world, action, session);
+  for (let task = 0; task < Number(moment); task++) await Promise.resolve();
+  if (moment) return;
+  await quiet();
+  check(world);
+}
+
+/** Answers the rule that the history breaks, if it breaks one. */
+export async function play(nextStep: (world: World) => string | undefined): Promise<string | undefined> {
+  const world = new World();
+  world.begin();
+  try {
+    for (let step = nextStep(world); step; step = nextStep(world)) await perform(world, step);
+    await comeToRest(world);
+    for (const session of SESSIONS) await proveUsable(world, session);
+  } catch (failure) {
+    return (failure as Error).message;
+  }
+}
+
+/** Something that can happen now. */
+export function suggest(world: World, random: () => number): string {
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
+  const session = pick(SESSIONS);
+  const answer = pick(['succeeds', 'succeeds', 'fails', 'stays-unclear']);
+  const groups = [
+    world.calls.map(({ kind }) => `${kind}-${answer}`),
+    world.calls.map(({ kind }) => `${kind}-succeeds`),
+    world.agentOf(session) ? Object.keys(toAgent) : [],
+    world.controller.getRuntime(sessionOf(session)) ? Object.keys(toSession) : [],
+    world.account ? ['submit'] : ['sign-in'],
+    Object.keys(toWorld),
+  ];
+  const action = pick(pick(groups.filter((group) => group.length > 0)));
+  const moments = [' 0', ' 1', ' 2', ' 3', ' 5', ' 8', ' 13', ' 21', action in toAgent ? '' : ' event'];
+  return `${action} ${session}${random() < 0.6 ? '' : pick(moments)}`;
+}
+
+function demand(holds: boolean, rule: string): void {
+  if (!holds) throw new Error(rule);
+}
+
+function check(world: World): void {
+  if (world.failure) throw new Error(world.failure);
+  const alive = world.agents.filter((agent) => agent.alive);
+  const sessions = new Set(alive.map(({ session }) => session.nativeSessionId));
+  demand(sessions.size === alive.length, 'two processes on one session');
+  for (const { resisting, account } of alive) {
+    demand(resisting || !world.endedAccounts.has(account), 'a process outlives its sign-in');
+  }
+  for (const { sent } of world.submits) demand(sent <= 1, 'a message was sent twice');
+  for (const session of SESSIONS) {
+    const snapshot = world.controller.getRuntime(sessionOf(session))?.snapshot;
+    const shown = world.page.get(session) ?? snapshot;
+    demand(!snapshot || withoutText(shown) === withoutText(snapshot), 'the page shows another state');
+  }
+}
+
+/** Text reaches the page a little later than the rest, and the process's own marks with the next change. */
+function withoutText(snapshot?: Readonly<RuntimeSnapshot>): string {
+  const late = new Set(['text', 'appliedRouteEvidence', 'runtimeInstanceId']);
+  return JSON.stringify(snapshot, (key, value: unknown) => (late.has(key) ? undefined : value));
+}
+
+/** The outside answers, the agents work on and the user cancels what hangs, until nothing is left to do. */
+async function finishWork(world: World, continueQueues: boolean): Promise<void> {
+  world.atNextEvent = undefined;
+  const isOpen = ({ agent, kind }: World['calls'][number]): boolean =>
+    !agent || (agent.alive && (!agent.deaf || kind === 'kill'));
+  for (let round = 0, calm = 0; calm < 6; round++, calm++) {
+    demand(round < 1000, 'the work never ends');
+    await quiet();
+    for (let call = world.calls.find(isOpen); call; call = world.calls.find(isOpen), calm = 0) {
+      world.answer(call, 'succeeds');
+      await quiet();
+    }
+    for (const agent of world.agents.filter(({ alive, deaf, turn, inbox }) => alive && !deaf && (turn || inbox[0]))) {
+      if (agent.turn) agent.endTurn('completed');
+      else agent.beginTurn();
+      calm = 0;
+    }
+    for (const session of SESSIONS) {
+      if (world.agentOf(session)?.deaf) act(world, 'cancel-turn', session);
+      if (continueQueues) act(world, 'continue-queue', session);
+    }
+    world.wait(60_000);
+    check(world);
+  }
+  for (const { answers } of world.submits) demand(answers.length === 1, 'a submit was never answered');
+}
+
+/** Once all queues may go on, no message is left and the page shows what is. */
+async function comeToRest(world: World): Promise<void> {
+  await finishWork(world, false);
+  await finishWork(world, true);
+  for (const { operationId, account, sent, answers } of world.submits) {
+    const fateIsKnown = world.settled.has(operationId) || world.endedAccounts.has(account);
+    demand(answers[0] !== 'accepted' || sent === 1, 'a message was accepted but not sent');
+    demand(answers[0] !== 'queued' || fateIsKnown, 'a queued message was lost');
+  }
+  for (const agent of world.agents.filter((one) => one.alive && world.isDraft(one))) {
+    const first = world.submits.find(({ session }) => session === agent.session.nativeSessionId);
+    demand(agent.resisting || first?.answers[0] === 'accepted', 'a refused draft leaves a process behind');
+  }
+  for (const session of SESSIONS) {
+    const snapshot = world.controller.getRuntime(sessionOf(session))?.snapshot;
+    if (!snapshot) continue;
+    const expected = world.agentOf(session) ? ['running'] : ['sleeping', 'stopped'];
+    demand(expected.includes(snapshot.processState), 'the process state is wrong');
+    demand(snapshot.queue.length === 0, 'a message stays in the queue');
+    demand(snapshot.currentTurn?.status !== 'running', 'a turn is shown that nobody runs');
+    const shown = world.page.get(session) ?? snapshot;
+    demand(isDeepStrictEqual(shown.currentTurn, snapshot.currentTurn), 'the page shows another text');
+  }
+}
+
+async function proveUsable(world: World, session: string): Promise<void> {
+  world.begin();
+  if (world.agentOf(session)?.deaf) {
+    world.submit(session); // It takes one message to find out.
+    await comeToRest(world);
+  }
+  const { answers } = world.submit(session);
+  await comeToRest(world);
+  demand(answers[0] === 'accepted', 'a session cannot be used any more');
+}
+
+// ---- Random histories ----
+
+function generator(seed: number): () => number {
+  return () => {
+    seed = (seed + 0x6d2b79f5) | 0;
+    let mixed = Math.imul(seed ^ (seed >>> 15), 1 | seed);
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed);
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+  };
+}
+
+export function replay(history: readonly string[]): Promise<string | undefined> {
+  const steps = history.values();
+  return play(() => steps.next().value);
+}
+
+/** Answers the broken rule with the shortest history that breaks it. */
+export async function playRandom(seed: number): Promise<{ rule: string; history: string[] } | undefined> {
+  const random = generator(seed);
+  const history: string[] = [];
+  const length = 5 + random() * 75;
+  const rule = await play((world) =>
+    history.length < length ? history[history.push(suggest(world, random)) - 1] : undefined,
+  );
+  return rule === undefined ? undefined : { rule, history: await shrink(history, rule) };
+}
+
+/** Leaves out whatever the history does not need to break the same rule. */
+async function shrink(history: string[], rule: string): Promise<string[]> {
+  for (let size = history.length; size > 0; size >>= 1) {
+    for (let at = 0; at < history.length;) {
+      const shorter = history.toSpliced(at, size);
+      if ((await replay(shorter)) === rule) history = shorter;
+      else at += size;
+    }
+  }
+  return history;
+}

@@ -1,0 +1,401 @@
+/** The page, the agents, the services and the clock around one controller. Nothing happens until a history says so. */
+import type { Clock } from '#app-shared/base/clock.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
+import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { DraftSession, RuntimeSnapshot, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { TurnStatus } from '#shared-types/local-cli-chat/turns.ts';
+import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
+import { OrderedDelivery } from '../../runtime/ordered-delivery.ts';
+import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
+import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../native-runtime.ts';
+import { SessionExecutionController } from '../session-execution-controller.ts';
+import { FakeAgent } from './fake-agent.ts';
+import { bareTurn, PlainReducer } from './plain-reducer.ts';
+
+export type Answer = 'succeeds' | 'fails' | 'stays-unclear';
+
+function succeedOrFail(answer: Answer): void {
+  if (answer !== 'succeeds') throw new Error('refused');
+}
+
+interface Call {
+  kind: string;
+  agent: HeldAgent | undefined;
+  since: number;
+  settle: (answer: Answer) => void;
+}
+
+interface Submit {
+  operationId: string;
+  session: string | undefined;
+  account: string;
+  answers: string[];
+  sent: number;
+}
+
+/** An agent that does nothing by itself: the history answers for it and makes it speak. */
+export class HeldAgent extends FakeAgent {
+  readonly inbox: string[] = [];
+  turn?: string;
+  deaf = false;
+  resisting = false;
+  readonly #world: World;
+
+  constructor(world: World, request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks) {
+    super(request, callbacks);
+    this.#world = world;
+  }
+
+  /** The sign-in that the process works for: each has a folder of its own. */
+  get account(): string {
+    return this.request.workingDirectory;
+  }
+
+  get isSignedIn(): boolean {
+    return this.account === this.#world.account;
+  }
+
+  override sendNative({ operationId }: { operationId: string }): Promise<DispatchOutcome> {
+    this.#world.deliver(operationId, this);
+    this.inbox.push(operationId);
+    return this.#world.ask('send', this, (answer) => {
+      const begun = !this.inbox.includes(operationId);
+      if (answer === 'succeeds' || begun) return { status: 'accepted', turnId: `turn-${operationId}` };
+      if (answer === 'stays-unclear') return { status: 'acceptance_unknown' };
+      this.inbox.splice(this.inbox.indexOf(operationId), 1);
+      throw new Error('refused');
+    });
+  }
+
+  override interrupt({ turnId }: { turnId: string }): Promise<void> {
+    this.#world.interrupted.add(turnId);
+    return this.#world.ask('interrupt', this, succeedOrFail);
+  }
+
+  override changeModel(): Promise<void> {
+    return this.#world.ask('model', this, (answer) => {
+      if (answer === 'fails') throw new Error('unsupported_capability');
+      succeedOrFail(answer);
+    });
+  }
+
+  override applyMcpServers(): Promise<void> {
+    return this.#world.ask('servers', this, succeedOrFail);
+  }
+
+  override stop(): Promise<void> {
+    const { intents, calls } = this.#world;
+    const intent = intents.get(this.runtimeInstanceId);
+    const taking = calls.some(({ agent, kind }) => agent === this && kind === 'send');
+    const working = this.turn !== undefined || (taking && !this.#hangs);
+    // A process is cut off for a cancelled turn that goes on, else it is left to finish.
+    const untimely = intent === 'shutdown' ? !working && this.inbox.length === 0 : working;
+    const matters = intent !== undefined && this.isSignedIn && !this.resisting && !this.deaf;
+    if (untimely && matters && !this.#world.isDraft(this))
+      this.#world.fail('a process was stopped at the wrong moment');
+    return this.#world.ask('stop', this, (answer) => this.#leave(answer));
+  }
+
+  override forceKillTree(): Promise<void> {
+    this.resisting = true;
+    return this.#world.ask('kill', this, (answer) => this.#leave(answer));
+  }
+
+  beginTurn(): void {
+    const turnId = `turn-${this.inbox.shift() ?? this.#world.count()}`;
+    this.turn = turnId;
+    this.hear({ type: 'turn.started', turn: bareTurn(turnId) });
+    const item = { itemId: `${turnId}-text`, turnId, status: 'running', type: 'plan', text: '' } as const;
+    this.hear({ type: 'item.started', turnId, item });
+  }
+
+  say(text: string): void {
+    const turnId = this.turn!;
+    this.hear({ type: 'item.delta', turnId, itemId: `${turnId}-text`, delta: { kind: 'text', text } });
+  }
+
+  endTurn(status: Exclude<TurnStatus, 'running'>): void {
+    const turnId = this.turn!;
+    const ranOn = this.#world.unwanted.has(turnId) && !this.#world.interrupted.has(turnId);
+    if (ranOn && this.isSignedIn) this.#world.fail('a cancelled message ran on');
+    delete this.turn;
+    this.hear({ type: 'turn.completed', turnId, status });
+  }
+
+  /** It has not answered for so long that it may be replaced. */
+  get #hangs(): boolean {
+    return this.#world.calls.some(({ agent, since }) => agent === this && this.#world.now() - since >= 60_000);
+  }
+
+  #leave(answer: Answer): void {
+    succeedOrFail(answer);
+    this.exit({ expected: true, exitCode: 0 });
+  }
+}
+
+const capabilities = { imageInput: true, regularFileInput: true, temporarySession: true } as VendorCapabilities;
+
+export class World implements Clock {
+  readonly agents: HeldAgent[] = [];
+  readonly submits: Submit[] = [];
+  readonly settled = new Set<string>();
+  readonly unwanted = new Set<string>();
+  readonly interrupted = new Set<string>();
+  readonly endedAccounts = new Set<string>();
+  readonly page = new Map<string, RuntimeSnapshot>();
+  /** Why the host stops a process, by its id. */
+  readonly intents = new Map<string, unknown>();
+  readonly controller: SessionExecutionController;
+  calls: Call[] = [];
+  account: string | undefined;
+  atNextEvent: (() => void) | undefined;
+  failure: string | undefined;
+  #now = 0;
+  #counter = 0;
+  #revision = 0;
+  readonly #timers = new Set<{ at: number; task: () => void }>();
+  readonly #events = new OrderedDelivery<UnifiedEvent>();
+  readonly #drafts = new Map<string, DraftSession>();
+
+  constructor() {
+    this.#events.open((event) => this.#receive(event));
+    const diagnostics = { ...noopLocalCliDiagnostics, emit: (record: DiagnosticRecord) => this.#note(record) };
+    let revision = 0;
+    const supplier = (supplierId: string) => ({
+      supplierId,
+      displayName: supplierId,
+      vendorType: 'claude_code' as const,
+      compatibleModelIds: ['small', 'large'],
+      maximumContextWindowTokensByModel: {},
+      maximumOutputTokensByModel: {},
+    });
+    this.controller = new SessionExecutionController({
+      clock: this,
+      diagnostics,
+      revisionClock: { current: () => revision, next: () => ++revision },
+      outlet: { emit: (events) => this.#events.push(...events), setSink: () => {} },
+      lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
+      interactions: {
+        registerRuntime: () => () => {},
+        open: ({ request }) => request,
+        cancelNative: () => {},
+      },
+      features: [],
+      createReducer: (options) => new PlainReducer(options),
+      runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
+      managedCliRegistry: {
+        getLaunchTarget: () => ({ ok: true, executablePath: '/agent', registrationId: 'claude_code:1' }),
+        getCapabilities: () => capabilities,
+      },
+      catalog: {
+        listAvailable: async () => [supplier('own'), supplier('default:claude_code')],
+        normalizeSelection: async ({ selection }) => selection,
+        getCatalogRevision: () => 1,
+      },
+      existingSessions: {
+        resolve: async () => ({
+          supplierId: 'own',
+          modelId: 'small',
+          permissionMode: 'ask',
+          workingDirectory: this.account ?? 'nobody',
+          sendability: { canSend: true },
+        }),
+      },
+      sessionMcpPreferences: {
+        readDisabled: async () => [],
+        deleteSession: async () => {},
+        clearEphemeral: () => {},
+      },
+      drafts: {
+        get: (draftId) => this.#drafts.get(draftId),
+        titleOf: (text) => text,
+        accepted: () => {},
+      },
+      resources: {
+        resolveDescriptorsForInput: async () => ({ ok: true, data: [] }),
+        bindToSession: async () => ({ ok: true, data: undefined }),
+      },
+      commands: { resolve: () => Promise.reject(new Error('no commands')) },
+      nativeInputMapper: {
+        map: async ({ session, operationId }) => ({
+          ok: true,
+          data: { vendorType: 'claude_code', session, operationId, content: [] },
+        }),
+      },
+      limitGate: {
+        check: () =>
+          this.ask('admit', undefined, (answer) => {
+            succeedOrFail(answer);
+            return { ok: true };
+          }),
+      },
+      limitErrorEnricher: { shouldEnrich: () => false, enrich: async (input) => input },
+      resolveDefaultPermissionMode: async () => 'ask',
+      remoteAdmission: { check: () => {}, commit: () => {} },
+      recordMessageSent: () => {},
+      onNativeSessionResolved: async () => {},
+      onExecutionSelectionCommitted: () => {},
+      onPersistenceDiagnostic: ({ error }) => this.fail(`persistence failed: ${String(error)}`),
+    });
+  }
+
+  count(): number {
+    return ++this.#counter;
+  }
+
+  fail(rule: string): void {
+    this.failure ??= rule;
+  }
+
+  // ---- Time ----
+
+  now(): number {
+    return this.#now;
+  }
+
+  after(ms: number, task: () => void): () => void {
+    const timer = { at: this.#now + ms, task };
+    this.#timers.add(timer);
+    return () => void this.#timers.delete(timer);
+  }
+
+  wait(ms: number): void {
+    this.#now += ms;
+    for (const timer of [...this.#timers].sort((a, b) => a.at - b.at)) {
+      if (timer.at <= this.#now && this.#timers.delete(timer)) timer.task();
+    }
+  }
+
+  // ---- What the outside is asked ----
+
+  /** A question stays open until the history answers it. */
+  ask<T>(kind: string, agent: HeldAgent | undefined, reply: (answer: Answer) => T): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const settle = (answer: Answer): void => {
+        try {
+          resolve(reply(answer));
+        } catch (failure) {
+          reject(failure as Error);
+        }
+      };
+      this.calls.push({ kind, agent, since: this.#now, settle });
+    });
+  }
+
+  answer(call: Call | undefined, answer: Answer): void {
+    this.calls = this.calls.filter((open) => open !== call);
+    call?.settle(answer);
+  }
+
+  #launch(request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks): Promise<HeldAgent> {
+    const agent = new HeldAgent(this, request, callbacks);
+    this.agents.push(agent);
+    return this.ask('launch', undefined, (answer) => {
+      agent.alive &&= answer === 'succeeds';
+      succeedOrFail(answer);
+      return agent;
+    });
+  }
+
+  // ---- Sessions ----
+
+  agentOf(session: string): HeldAgent | undefined {
+    return this.agents.findLast((agent) => agent.alive && agent.session.nativeSessionId === session);
+  }
+
+  isDraft({ request }: HeldAgent): boolean {
+    return request.operation === 'start';
+  }
+
+  begin(): void {
+    this.account ??= `account-${this.count()}`;
+  }
+
+  end(): void {
+    const { account } = this;
+    if (!account) return;
+    this.account = undefined;
+    void this.controller.stopAll().then(() => this.endedAccounts.add(account));
+  }
+
+  submit(session: string, operationId = `${session}${this.count()}`): Submit {
+    return this.#submit(operationId, session, { session: sessionOf(session) });
+  }
+
+  submitDraft(): Submit {
+    const draftId = `draft-${this.count()}`;
+    this.#drafts.set(draftId, {
+      draftId,
+      persistenceMode: 'persistent',
+      vendorType: 'claude_code',
+      supplierId: 'own',
+      modelId: 'small',
+      catalogRevision: 1,
+      permissionMode: 'ask',
+      workingDirectory: this.account!,
+      text: '',
+      resources: [],
+    });
+    return this.#submit(draftId, undefined, { draftId });
+  }
+
+  #submit(
+    operationId: string,
+    session: string | undefined,
+    target: { session?: SessionRef; draftId?: string },
+  ): Submit {
+    const submit: Submit = { operationId, session, account: this.account!, answers: [], sent: 0 };
+    this.submits.push(submit);
+    void this.controller
+      .submitMessage({ operationId, ...target, text: 'text', resourceIds: [] }, 1)
+      .then((result) => submit.answers.push(result.ok ? result.data.status : 'rejected'));
+    return submit;
+  }
+
+  deliver(operationId: string, agent: HeldAgent): void {
+    const submit = this.submits.find((one) => one.operationId === operationId)!;
+    submit.sent++;
+    const { account } = submit;
+    submit.session ??= agent.session.nativeSessionId;
+    if (submit.session !== agent.session.nativeSessionId) this.fail('a message went to another session');
+    if (account !== agent.account) this.fail('a message went to another account');
+    if (agent.turn) this.fail('a message was sent amid a turn');
+  }
+
+  // ---- What the page hears ----
+
+  #receive(event: UnifiedEvent): void {
+    if (event.revision !== ++this.#revision) this.fail('the revisions have a gap');
+    if (!('runtimeInstanceId' in event)) return;
+    const { nativeSessionId } = event.session;
+    if (event.type === 'runtime.snapshot.changed') this.page.set(nativeSessionId, event.snapshot);
+    if (event.type === 'item.delta') addText(this.page.get(nativeSessionId), event.itemId, event.delta.text);
+    if (event.type === 'input.accepted' && this.settled.has(event.operationId)) this.unwanted.add(event.turnId);
+    if (event.type === 'input.accepted' || event.type === 'input.settled') this.settled.add(event.operationId);
+    const isLoss = event.type === 'input.settled' && event.status === 'failed';
+    if (isLoss && /^(process_exited|native_protocol)/.test(event.error?.code ?? '')) this.#expectLoss(event.session);
+    const { atNextEvent } = this;
+    this.atNextEvent = undefined;
+    atNextEvent?.();
+  }
+
+  /** Only a crash, a cut-off turn or a sign-out may cost a message that nobody cancelled. */
+  #expectLoss(session: SessionRef): void {
+    const agent = this.agents.findLast((one) => isSameSession(one.session, session))!;
+    const turnCutOff = this.page.get(session.nativeSessionId)?.currentTurn?.status === 'interrupted';
+    const isStopped = this.intents.has(agent.runtimeInstanceId);
+    if (isStopped && agent.isSignedIn && !turnCutOff && !this.isDraft(agent))
+      this.fail('a message was given up without need');
+  }
+
+  #note({ event, runtimeInstanceId, intent }: DiagnosticRecord): void {
+    if (event === 'runtime.stop_intent.changed') this.intents.set(String(runtimeInstanceId), intent);
+  }
+}
+
+export const sessionOf = (nativeSessionId: string): SessionRef => ({ vendorType: 'claude_code', nativeSessionId });
+
+function addText(snapshot: RuntimeSnapshot | undefined, itemId: string, text: string): void {
+  const item = snapshot?.currentTurn?.items.find((one) => one.itemId === itemId);
+  if (item?.type === 'plan') item.text += text;
+}

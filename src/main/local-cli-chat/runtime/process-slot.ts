@@ -1,0 +1,60 @@
+import { SerialQueue } from '#app-shared/base/queues.ts';
+import type { Caller } from '../interaction/ports.ts';
+import type { AgentLink, StopFailure, StopIntent } from './agent-link.ts';
+
+export interface ProcessOwner {
+  /** Starts a process with the newest configuration. Leaves none behind when it fails. */
+  launch(caller?: Caller): Promise<AgentLink>;
+  /** Takes the process up and listens to it, or fails, and it is stopped again. */
+  adopt(link: AgentLink, caller?: Caller): Promise<void> | void;
+}
+
+/** The place of a session's one process. Whoever starts or stops it waits here for his turn. */
+export class ProcessSlot {
+  readonly #owner: ProcessOwner;
+  readonly #report: (failure: StopFailure, intent: StopIntent) => void;
+  readonly #turns = new SerialQueue();
+  #link?: AgentLink;
+
+  constructor(owner: ProcessOwner, report: (failure: StopFailure, intent: StopIntent) => void = () => {}) {
+    this.#owner = owner;
+    this.#report = report;
+  }
+
+  get usableLink(): AgentLink | undefined {
+    return this.#link?.usable ? this.#link : undefined;
+  }
+
+  /** The one way up: first start, resume, wake, restart, start after a crash. */
+  up(caller?: Caller): Promise<AgentLink> {
+    return this.#turns.run(async () => {
+      if (this.usableLink) return this.usableLink;
+      caller?.check();
+      await this.#clear('configuration_change');
+      const link = await this.#owner.launch(caller);
+      this.#link = link;
+      try {
+        await this.#owner.adopt(link, caller);
+      } catch (failure) {
+        await this.#clear('shutdown').catch(() => {});
+        throw failure;
+      }
+      return link;
+    });
+  }
+
+  /** The one way down. Whether it is `still` wanted is asked when its turn comes: much may have happened. */
+  down(intent: StopIntent, still: () => boolean): Promise<void> {
+    return this.#turns.run(async () => {
+      if (still()) await this.#clear(intent);
+    });
+  }
+
+  /** A process that cannot be stopped keeps its place, so that no second one starts beside it. */
+  async #clear(intent: StopIntent): Promise<void> {
+    const link = this.#link;
+    await link?.stop(intent, (failure) => this.#report(failure, intent));
+    await link?.heard();
+    this.#link = undefined;
+  }
+}
