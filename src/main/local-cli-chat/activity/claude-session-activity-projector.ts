@@ -109,7 +109,7 @@ export class ClaudeSessionActivityProjector {
         const hasFailed = event.cancelled || !event.success;
         this.#skills.settleAll(hasFailed);
         this.#mcpServers.settleAll(hasFailed);
-        return this.#schedules.observeResult(event);
+        return this.#schedules.observeResult(event, isLive);
       }
     }
   }

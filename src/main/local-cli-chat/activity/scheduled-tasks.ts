@@ -29,7 +29,7 @@ export class ScheduledTasks {
   /** Which tasks the live process keeps, so that it can cancel them. */
   readonly #kept = new Set<string>();
   #runningId: string | undefined;
-  #queuedCommand: string | undefined;
+  readonly #queuedCommands = new Set<string>();
 
   constructor(nativeSessionId: string, counter: ActivityCounter, records: ActivityRecords<ActivityRecord>) {
     this.#nativeSessionId = nativeSessionId;
@@ -152,19 +152,20 @@ export class ScheduledTasks {
       stoppable: isLive || task.stoppable,
       runCount: (task.runCount ?? 0) + 1,
       lastRunStatus: 'running',
-      lastRunStartedAt: nativeTimestamp(raw) ?? task.lastRunStartedAt,
+      lastRunStartedAt: timeOfRun(raw, isLive) ?? task.lastRunStartedAt,
     });
   }
 
   /** Claude Code queues every message, but not the prompts that it sends itself. */
   noteQueuedCommand({ commandUuid, state }: ClaudeEventOf<'command_lifecycle'>): void {
-    if (state === 'queued') this.#queuedCommand = commandUuid;
+    if (state === 'queued') this.#queuedCommands.add(commandUuid);
+    else this.#queuedCommands.delete(commandUuid);
   }
 
   #triggered(event: ClaudeNativeEvent, raw: JsonObject): ActivityRecord | undefined {
     let candidates: ActivityRecord[] = [];
     if (event.type === 'command_lifecycle') {
-      const isOwnPrompt = event.state === 'started' && event.commandUuid !== this.#queuedCommand;
+      const isOwnPrompt = event.state === 'started' && !this.#queuedCommands.has(event.commandUuid);
       if (isOwnPrompt) candidates = this.#scheduled();
     } else if (event.type === 'user' && (isMarkedAsTrigger(event) || isPromptedBySchedule(event, raw))) {
       const text = activityMessageText(event.message.content);
@@ -198,11 +199,11 @@ export class ScheduledTasks {
     }
   }
 
-  observeResult({ cancelled, success, usage: ownUsage, event }: ClaudeEventOf<'result'>): void {
+  observeResult({ cancelled, success, usage: ownUsage, event }: ClaudeEventOf<'result'>, isLive: boolean): void {
     const task = this.#records.get(this.#runningId);
     this.#runningId = undefined;
     if (!task) return;
-    const at = nativeTimestamp(event);
+    const at = timeOfRun(event, isLive);
     const durationMs = countIn(event.duration_ms ?? event.durationMs) ?? millisecondsBetween(task.lastRunStartedAt, at);
     const usage = nativeTokenUsage(ownUsage) ?? ownUsage;
     this.#records.put({
@@ -211,6 +212,10 @@ export class ScheduledTasks {
     });
   }
 }
+
+/** Claude Code does not say when these runs begin and end, but then it is now. */
+const timeOfRun = (raw: JsonObject, isLive: boolean): string | undefined =>
+  nativeTimestamp(raw) ?? (isLive ? new Date().toISOString() : undefined);
 
 const isMarkedAsTrigger = ({ origin }: ClaudeEventOf<'user'>): boolean =>
   origin?.kind === 'task-notification' && origin.subkind === 'scheduled-trigger';

@@ -2,6 +2,7 @@ import { existsSync, lstatSync, mkdtempSync, rmSync, symlinkSync, writeFileSync 
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { classifyClaudeEvent } from '../claude/claude-events.ts';
 import type { JsonObject } from '../claude/json.ts';
@@ -349,6 +350,50 @@ test('thoughts are shown by their summaries alone', () => {
   const spoken = ['It is ', 'clear.'].map((text) => thought({ type: 'summary_text_delta', text }));
   expect(rendered(...lines, silent)).toBe('turn (running)\n  user: Go on');
   expect(rendered(...lines, silent, ...spoken)).toBe('turn (running)\n  user: Go on\n  thinks: It is clear. (running)');
+});
+
+test('whatever a line holds, the conversation goes on and can be shown', () => {
+  let seed = 1;
+  const random = (below: number): number => (seed = (seed * 48271) % 2147483647) % below;
+  const junk = [
+    null,
+    -1,
+    Number.MAX_VALUE,
+    '',
+    'x'.repeat(3000),
+    '\u0000\ud800',
+    [],
+    {},
+    [null],
+    [[]],
+    true,
+    { type: 5 },
+  ];
+  const membersOf = (value: unknown): [JsonObject, string][] =>
+    typeof value === 'object' && value !== null
+      ? Object.entries(value).flatMap(([key, member]) => [[value as JsonObject, key], ...membersOf(member)])
+      : [];
+  const names = [
+    'tool-allowed',
+    'subagent',
+    'cron',
+    'compact-auto',
+    'question',
+    'error-529-recovers',
+    'interrupt-tool',
+  ];
+  for (let round = 0; round < 300; round++) {
+    const lines = recordedClaudeLines(names[round % names.length]!);
+    const native = lines.filter(({ type }) => type !== 'input.accepted' && type !== 'answered');
+    for (let change = 0; change < 3; change++) {
+      const members = membersOf(native[random(native.length)]);
+      const [holder, key] = members[random(members.length)]!;
+      holder[key] = structuredClone(junk[random(junk.length)]);
+    }
+    const { converter, inputs } = playClaudeSession(lines);
+    expect(renderedConversation(inputs)).toMatch(/^turn/);
+    sessionActivitySummary(converter.getActivityProjector().getSummary());
+  }
 });
 
 test('what breaks a limit is shown as something unknown, and no secret comes through', () => {

@@ -1,4 +1,5 @@
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
+import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
@@ -195,7 +196,7 @@ export class ClaudeEventConverter {
   }
 
   #ownTurnId(raw: JsonObject): string {
-    return textIn(raw.uuid) ?? `claude-native:${++this.#sequence}`;
+    return identifierIn(raw.uuid) ?? `claude-native:${++this.#sequence}`;
   }
 
   /** Claude Code goes on by itself when a task in the background has ended. */
@@ -205,14 +206,14 @@ export class ClaudeEventConverter {
 
   /** The life of a message that Claude Code works through, or of a prompt that it sends itself. */
   #followCommand({ commandUuid, state }: ClaudeEventOf<'command_lifecycle'>, isTrigger: boolean): ConvertedInput[] {
-    if (state === 'started') {
+    if (state === 'started' && identifierIn(commandUuid)) {
       const hasEnded = !this.#turn && this.#unconfirmed?.turnId === commandUuid;
       if (hasEnded) return [];
       const { turn, isNew } = this.#startTurn(commandUuid, isTrigger ? 'scheduled' : 'unknown_native');
       return isNew ? [turnStarted(turn)] : [];
     }
     const turn = this.#turn;
-    if (state === 'queued' || turn?.turnId !== commandUuid) return [];
+    if (state !== 'completed' || turn?.turnId !== commandUuid) return [];
     const hadAnswer = turn.hasFinalAnswer();
     const settled = turn.settleToolUses('completed');
     const hasFailed = settled.hadFailure && !hadAnswer;
@@ -235,7 +236,7 @@ export class ClaudeEventConverter {
   #completeTurn(result: ClaudeEventOf<'result'>): ConvertedInput[] {
     const { event: line } = result;
     const origin = claudeTurnOrigin(result.origin);
-    const command = textIn(line.command_uuid);
+    const command = identifierIn(line.command_uuid);
     const running = this.#turn;
     const unconfirmed = !running && (!command || command === this.#unconfirmed?.turnId) ? this.#unconfirmed : undefined;
     const turn = running ?? this.#startTurn(unconfirmed?.turnId ?? command ?? this.#ownTurnId(line), origin).turn;
@@ -274,7 +275,7 @@ export class ClaudeEventConverter {
           status,
           refineTerminal: unconfirmed ? true : undefined,
           actualModel,
-          reasoningEffort: textIn(line.reasoning_effort) ?? textIn(line.reasoningEffort),
+          reasoningEffort: identifierIn(line.reasoning_effort) ?? identifierIn(line.reasoningEffort),
           durationMs: countIn(line.duration_ms),
           usage: hasUsed && usage && (status !== 'failed' || Object.values(usage).some(Boolean)) ? usage : undefined,
           error: lacksResults ? nativeProtocolError() : nativeStatus === 'failed' ? turn.errorOf(line) : undefined,
@@ -297,7 +298,7 @@ export class ClaudeEventConverter {
     }
     const origin = claudeTurnOrigin(nativeOrigin);
     if (!isMeta && origin === 'unknown_native') return [];
-    return [turnStarted(this.#startTurn(uuid ?? this.#ownTurnId({}), origin).turn)];
+    return [turnStarted(this.#startTurn(this.#ownTurnId({ uuid }), origin).turn)];
   }
 
   #convertAssistant(event: ClaudeEventOf<'assistant'>, raw: JsonObject): ConvertedInput[] {
@@ -310,7 +311,7 @@ export class ClaudeEventConverter {
     const isLate = owner !== undefined && owner !== this.#turn?.turnId;
     if (isLate || (uuid && this.#turn?.keptMessageIds.has(uuid))) return [];
 
-    const firstId = uuid ?? `${messageId ?? 'claude'}:turn`;
+    const firstId = identifierIn(uuid) ?? `${identifierIn(messageId) ?? 'claude'}:turn`;
     const { turn, isNew } = this.#turn
       ? { turn: this.#turn, isNew: false }
       : this.#startTurn(firstId, claudeTurnOrigin(origin));
@@ -455,4 +456,11 @@ const parentOf = (event: ClaudeNativeEvent): string | undefined =>
     ? event.parentToolUseId
     : undefined;
 
-const modelIn = ({ model }: JsonObject): string | undefined => (model === SYNTHETIC_MODEL ? undefined : textIn(model));
+const modelIn = ({ model }: JsonObject): string | undefined =>
+  model === SYNTHETIC_MODEL ? undefined : identifierIn(model);
+
+/** What turns are known by, and named with. */
+function identifierIn(value: unknown): string | undefined {
+  const identifier = textIn(value);
+  return identifier && identifier.length <= IDENTIFIER_MAXIMUM ? identifier : undefined;
+}
