@@ -1,0 +1,170 @@
+import { appendFile, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
+import { sessionHistoryResultCodec } from '#shared-types/local-cli-chat/results.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
+import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
+import { createDefaultHistoryOperations } from './default-operations.ts';
+import { NativeSessionMutations } from './native-session-mutations.ts';
+
+const sessionWith = (digit: string) => {
+  const [three, four] = [digit.repeat(3), digit.repeat(4)];
+  return {
+    vendorType: 'claude_code',
+    nativeSessionId: `${four}${four}-${four}-4${three}-8${three}-${digit.repeat(12)}`,
+  } as const;
+};
+const tools = sessionWith('1');
+const compacted = sessionWith('2');
+const resumed = sessionWith('3');
+
+let home: string;
+let claudeMessages: ClaudeSdkMessageSource;
+let history: ReturnType<typeof createDefaultHistoryOperations>;
+
+const projectPath = (...names: string[]) => join(home, 'projects', '-home-user-work', ...names);
+const fixture = (name: string) => join(import.meta.dirname, 'fixtures', name);
+
+const resolveResource = (path: string, kind: ResourceDescriptor['kind']): ResourceDescriptor => ({
+  resourceId: path,
+  kind,
+  name: path,
+  preview: 'none',
+  availability: 'available',
+});
+
+/** Sessions that Claude Code has stored, shortened. */
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'claude-'));
+  const subagents = projectPath(tools.nativeSessionId, 'subagents');
+  await mkdir(subagents, { recursive: true });
+  await copyFile(fixture('claude-tools.jsonl'), projectPath(`${tools.nativeSessionId}.jsonl`));
+  await copyFile(fixture('claude-subagent.jsonl'), join(subagents, 'agent-a5ae3181d703f9eaa.jsonl'));
+  const calledBy = { toolUseId: 'toolu_101bd9df9de145e2', agentType: 'general-purpose' };
+  await writeFile(join(subagents, 'agent-a5ae3181d703f9eaa.meta.json'), JSON.stringify(calledBy));
+  await copyFile(fixture('claude-compacted-twice.jsonl'), projectPath(`${compacted.nativeSessionId}.jsonl`));
+  await copyFile(fixture('claude-resumed.jsonl'), projectPath(`${resumed.nativeSessionId}.jsonl`));
+  claudeMessages = new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: home } });
+  history = createDefaultHistoryOperations({
+    homeDirectory: home,
+    claudeMessages,
+    codexThreads: { readThread: async () => ({}) },
+    remoteRequests: { current: () => undefined, isCurrent: () => true },
+    createResourceResolver: () => resolveResource,
+    createInlineMediaResolver:
+      () =>
+      ({ name, mimeType, data }) =>
+        resolveResource(`${name} ${mimeType} ${data.length}`, 'image'),
+  });
+});
+
+afterAll(async () => {
+  await claudeMessages.close();
+  await rm(home, { recursive: true });
+});
+
+const read = async (session: SessionRef) => {
+  const result = await history.operations.listMessages({ session, itemsView: 'full' }, 1);
+  expect(sessionHistoryResultCodec.safeParse(result)).toMatchObject({ success: true });
+  if (!result.ok) throw new Error(result.error.code);
+  return result.data;
+};
+
+/** What the user sees: one line a turn. */
+const outline = ({ status, origin, items }: UnifiedTurn): string =>
+  [
+    `${status} ${origin}`,
+    ...items.map((item) => {
+      if (item.type === 'user_message' || item.type === 'assistant_message') {
+        return item.parts
+          .map((part) => (part.type === 'text' ? part.text.split('\n')[0]!.slice(0, 24) : part.resource.name))
+          .join(' + ');
+      }
+      return item.type === 'tool_call' ? `${item.toolName}${item.resources ? ' with picture' : ''}` : item.type;
+    }),
+  ].join(' | ');
+
+describe('a stored session of Claude Code reads back as it was shown', () => {
+  test('with files, tools, pictures, a subagent, a plan and its usage', async () => {
+    const { turns, activitySummary, contextUsage } = await read(tools);
+    expect(turns.map(outline)).toEqual([
+      'completed human | say: Here I am. + input-image-2 image/png 70 + /home/user/work/notes.txt | You said: *[Image: sourc',
+      'completed human | read: /home/user/work/no | Read | command_execution | file_change | generated_media | file_change | All done.',
+      'completed human | agent: run: echo inside | task | The subagent is back.',
+      'completed human | read: /home/user/work/pi | Read with picture | A picture.',
+      'completed human | tool: TaskCreate {"subje | TaskCreate | planned',
+    ]);
+    expect(turns[1]).toMatchObject({
+      actualModel: 'claude-sonnet-5',
+      usage: { inputTokens: 14772, outputTokens: 132 },
+    });
+    expect(turns[1]!.items[5]).toMatchObject({ changes: [{ changeType: 'modified', diff: '-one\n+two' }] });
+    expect(activitySummary?.plan.steps).toMatchObject([{ title: 'First step', status: 'pending' }]);
+    expect(contextUsage?.count).toMatchObject({ freshness: 'stale', usedTokens: 4096 });
+
+    const [subagent] = activitySummary!.subagents;
+    expect(subagent).toMatchObject({ title: 'A small errand', childTranscriptAvailable: true });
+    const request = { session: tools, activityId: subagent!.activityId, itemsView: 'full' } as const;
+    const inside = await history.operations.listSubagentMessages(request, 1);
+    expect(inside.ok && inside.data.map(outline)).toEqual([
+      'completed unknown_native | unsupported | command_execution | Done.',
+    ]);
+  });
+
+  test('from its first message, each once, although it was compacted twice', async () => {
+    const { turns } = await read(compacted);
+    expect(turns.map(outline)).toEqual([
+      'completed human | say: one | one',
+      'completed human | run: echo two | command_execution | Done. | context_compaction',
+      'completed local_command | /compact | Compacted',
+      'completed human | say: three | three | context_compaction',
+      'completed local_command | /compact | Compacted',
+      'completed human | say: four | four',
+    ]);
+  });
+
+  test('with the turn that was cut off before it was taken up again', async () => {
+    const { turns } = await read(resumed);
+    expect(turns.map(outline)).toEqual([
+      'completed human | say: before | before',
+      'interrupted human | slow: 60',
+      'completed human | say: after | after',
+    ]);
+  });
+});
+
+test('a damaged line hides nothing but itself', async () => {
+  const session = sessionWith('6');
+  const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
+  const path = projectPath(`${session.nativeSessionId}.jsonl`);
+  await appendFile(path, stored.replaceAll(resumed.nativeSessionId, session.nativeSessionId));
+  await appendFile(path, '{"type":"user","uuid":"half wri');
+  await history.index.reload();
+  expect((await read(session)).turns).toHaveLength(3);
+});
+
+test('a fork ends with the answer of its turn, and a deleted session is gone', async () => {
+  const admission = { check: () => {}, commit: () => {} };
+  const codex = { setThreadName: reject, archiveThread: reject, unarchiveThread: reject, deleteThread: reject };
+  const native = new NativeSessionMutations({ claude: claudeMessages, codex, remoteAdmission: admission });
+  const entry = (await history.index.findSession('claude_code', tools.nativeSessionId))!;
+  const { turns } = await read(tools);
+  await expect(native.fork(entry, 'no turn')).rejects.toMatchObject({ code: 'fork_boundary_missing' });
+  const forked = await native.fork(entry, turns[1]!.turnId);
+  await native.rename(forked, 'The fork');
+  await history.index.reload();
+  const copy = await read(forked);
+  expect(copy).toMatchObject({ title: 'The fork', forkedFrom: tools });
+  expect(copy.turns.map(outline)).toEqual(turns.slice(0, 2).map(outline));
+
+  await native.delete(forked);
+  const gone = await history.operations.listMessages({ session: forked, itemsView: 'full' });
+  expect(gone).toMatchObject({ ok: false, error: { code: 'native_history_pending', retryable: true } });
+});
+
+const reject = async (): Promise<void> => {
+  throw new Error('not of Codex');
+};

@@ -1,0 +1,60 @@
+import { isText } from '../adapters/claude/json.ts';
+import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
+
+export interface ClaudeHistoryMessages {
+  /** The conversation, as the user saw it. */
+  presentationMessages: unknown[];
+  /** The same, with every notice of a finished task. */
+  activityMessages: unknown[];
+}
+
+/** The sessions that Claude Code keeps. `dir` is the working directory of the session, where it is known. */
+export class ClaudeSdkMessageSource {
+  readonly #store: ClaudeStoreLine;
+
+  constructor(options?: ClaudeStoreLineOptions) {
+    this.#store = new ClaudeStoreLine(options);
+  }
+
+  listSessions(): Promise<unknown[]> {
+    return this.#store.call('listSessions');
+  }
+
+  async getSessionMessages(sessionId: string, dir?: string): Promise<unknown[]> {
+    return (await this.getSessionHistoryMessages(sessionId, dir)).presentationMessages;
+  }
+
+  async getSessionHistoryMessages(sessionId: string, dir?: string): Promise<ClaudeHistoryMessages> {
+    const [places, ...records] = await this.#store.call('readSession', sessionId, dir || undefined);
+    const { presentation, activity } = places as { presentation: number[]; activity: number[] };
+    const messagesAt = (indexes: number[]): unknown[] => indexes.map((index) => records[index]);
+    return { presentationMessages: messagesAt(presentation), activityMessages: messagesAt(activity) };
+  }
+
+  getSubagentMessages(sessionId: string, agentId: string, dir?: string): Promise<unknown[]> {
+    return this.#store.call('readSubagent', sessionId, agentId, dir || undefined);
+  }
+
+  async resolveSubagentId(sessionId: string, toolUseId: string, dir?: string): Promise<string | undefined> {
+    const [agentId] = await this.#store.call('findSubagent', sessionId, toolUseId, dir || undefined);
+    return isText(agentId) ? agentId : undefined;
+  }
+
+  async renameSession(sessionId: string, title: string): Promise<void> {
+    await this.#store.call('rename', sessionId, title);
+  }
+
+  async deleteSession(sessionId: string): Promise<void> {
+    await this.#store.call('delete', sessionId);
+  }
+
+  /** The id of the new session, which holds everything up to this message. */
+  async forkSession(sessionId: string, upToMessageId: string, dir?: string): Promise<string> {
+    const [forkedId] = await this.#store.call('fork', sessionId, upToMessageId, dir || undefined);
+    return String(forkedId);
+  }
+
+  close(): Promise<void> {
+    return this.#store.close();
+  }
+}

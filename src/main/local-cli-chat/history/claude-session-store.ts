@@ -1,0 +1,130 @@
+/** Claude Code's own store of sessions. Loading it and reading a long session take their time: use it on a worker. */
+import {
+  deleteSession,
+  forkSession,
+  getSessionMessages,
+  getSubagentMessages,
+  importSessionToStore,
+  listSessions,
+  listSubagents,
+  renameSession,
+  type SessionKey,
+  type SessionStore,
+  type SessionStoreEntry,
+} from '@anthropic-ai/claude-agent-sdk';
+import { errorMessage } from '../../kit/errors.ts';
+import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import {
+  buildActivityMessages,
+  hasCompactionBoundary,
+  rebuildAcrossCompaction,
+  rebuildClaudeTranscript,
+} from './claude-compacted-history.ts';
+import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
+import { uuidOf } from './claude-transcript.ts';
+import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
+
+/** Every operation answers a list, which travels in pieces. */
+export const claudeSessionStore = {
+  listSessions: () => listSessions({ includeProgrammatic: true }),
+
+  /** First which of the records that follow make up the conversation, and which the view of tasks. */
+  async readSession(sessionId: string, dir?: string): Promise<unknown[]> {
+    const { presentationMessages, transcriptEntries } = await materializeSessionMessages(sessionId, dir);
+    const activityMessages = buildActivityMessages(presentationMessages, transcriptEntries);
+    const records = [...new Set([...presentationMessages, ...activityMessages])];
+    const places = new Map(records.map((record, index) => [record, index]));
+    const placesOf = (messages: unknown[]) => messages.map((message) => places.get(message));
+    return [{ presentation: placesOf(presentationMessages), activity: placesOf(activityMessages) }, ...records];
+  },
+
+  readSubagent: (sessionId: string, agentId: string, dir?: string) => getSubagentMessages(sessionId, agentId, { dir }),
+
+  /** The subagent that a tool call has started. */
+  async findSubagent(sessionId: string, toolUseId: string, dir?: string): Promise<string[]> {
+    for (const agentId of await listSubagents(sessionId, { dir })) {
+      const [first] = await getSubagentMessages(sessionId, agentId, { dir, limit: 1 });
+      if (first?.parent_tool_use_id === toolUseId) return [agentId];
+    }
+    return [];
+  },
+
+  async rename(sessionId: string, title: string): Promise<void[]> {
+    return [await renameSession(sessionId, title)];
+  },
+
+  async delete(sessionId: string): Promise<void[]> {
+    return [await deleteSession(sessionId)];
+  },
+
+  async fork(sessionId: string, upToMessageId: string, dir?: string): Promise<string[]> {
+    return [(await forkSession(sessionId, { dir, upToMessageId })).sessionId];
+  },
+};
+
+export type ClaudeSessionStore = typeof claudeSessionStore;
+
+async function materializeSessionMessages(
+  sessionId: string,
+  dir?: string,
+): Promise<{ presentationMessages: unknown[]; transcriptEntries: unknown[] }> {
+  const transcriptEntries: SessionStoreEntry[] = [];
+  const sessionStore = transcriptCapture(sessionId, transcriptEntries);
+  await importTranscript(sessionId, sessionStore, dir);
+  const visible = await getSessionMessages(sessionId, { dir, includeSystemMessages: true, sessionStore });
+  const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcriptEntries), transcriptEntries);
+  const merged = mergeTranscriptUsage(rebuilt, transcriptEntries);
+  return { presentationMessages: annotateClaudeHistoryTiming(merged, transcriptEntries), transcriptEntries };
+}
+
+async function importTranscript(sessionId: string, store: SessionStore, dir?: string): Promise<void> {
+  try {
+    await importSessionToStore(sessionId, store, { dir, includeSubagents: false });
+  } catch (cause) {
+    if (errorMessage(cause) !== `Session ${sessionId} not found`) throw cause;
+    // A session that has moved on to another folder still lies where it began.
+    if (dir) return importTranscript(sessionId, store);
+    throw new NativeSessionHistoryPendingError(undefined, { cause });
+  }
+}
+
+/** When the way back is broken, what Claude Code itself shows is better than nothing. */
+function acrossCompactions(visible: unknown[], entries: unknown[]): unknown[] {
+  if (!hasCompactionBoundary(visible)) return visible;
+  try {
+    return rebuildAcrossCompaction(visible, entries);
+  } catch {
+    return visible;
+  }
+}
+
+/** Holds the main transcript of one session while it is read. */
+function transcriptCapture(sessionId: string, entries: SessionStoreEntry[]): SessionStore {
+  const isWanted = (key: SessionKey): boolean => key.sessionId === sessionId && key.subpath === undefined;
+  return {
+    append: async (key, added) => {
+      if (isWanted(key)) for (const entry of added) entries.push(entry);
+    },
+    load: async (key) => (isWanted(key) ? entries : null),
+  };
+}
+
+/** Adds what only the transcript knows about a message. */
+export function mergeTranscriptUsage(messages: readonly unknown[], entries: readonly unknown[]): unknown[] {
+  const entryOf = new Map(entries.filter(isObject).map((entry) => [uuidOf(entry), entry]));
+  return messages.map((message) => {
+    const entry = isObject(message) && uuidOf(message) ? entryOf.get(uuidOf(message)) : undefined;
+    return entry ? withEvidence(objectIn(message), entry) : message;
+  });
+}
+
+function withEvidence(record: JsonObject, entry: JsonObject): JsonObject {
+  const merged = { ...record };
+  const { usage } = objectIn(entry.message);
+  if (isObject(record.message) && isObject(usage)) {
+    merged.message = { ...record.message, usage: { ...usage, ...objectIn(record.message.usage) } };
+  }
+  for (const key of ['timestamp', 'context_usage', 'contextUsage']) merged[key] ??= entry[key];
+  for (const key of ['compact_metadata', 'compactMetadata']) merged[key] = entry[key] ?? merged[key];
+  return merged;
+}

@@ -1,0 +1,190 @@
+/** The records of a stored Claude Code session: what kinds there are, and how they hang together. */
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';
+
+/** The text, unless it is blank. */
+export const wordsIn = (value: unknown): string | undefined =>
+  isText(value) && value.trim() !== '' ? value : undefined;
+
+export const uuidOf = (record: JsonObject): string | undefined => wordsIn(record.uuid);
+export const parentOf = (record: JsonObject): string | undefined =>
+  wordsIn(record.parentUuid) ?? wordsIn(record.parent_uuid);
+export const messageIdOf = (record: JsonObject): string | undefined => wordsIn(objectIn(record.message).id);
+
+export function timeOfRecord({ timestamp }: JsonObject): number | undefined {
+  const time = isText(timestamp) ? Date.parse(timestamp) : NaN;
+  return Number.isNaN(time) ? undefined : time;
+}
+
+/**
+ * Every record of a session as it was written, found by its id. A compaction writes many of them again: what counts is
+ * where they stood first.
+ */
+export class ClaudeTranscript {
+  readonly records: readonly JsonObject[];
+  readonly #positions = new Map<string, number>();
+
+  constructor(entries: readonly unknown[]) {
+    this.records = entries.map(objectIn);
+    for (const [position, record] of this.records.entries()) {
+      const uuid = uuidOf(record);
+      if (uuid && !this.#positions.has(uuid)) this.#positions.set(uuid, position);
+    }
+  }
+
+  positionOf(uuid: string | undefined): number | undefined {
+    return uuid === undefined ? undefined : this.#positions.get(uuid);
+  }
+
+  find(uuid: string | undefined): JsonObject | undefined {
+    const position = this.positionOf(uuid);
+    return position === undefined ? undefined : this.records[position];
+  }
+
+  parentOf(record: JsonObject): JsonObject | undefined {
+    return this.find(parentOf(record));
+  }
+}
+
+const snakeCaseKeys = {
+  parent_tool_use_id: 'parentToolUseId',
+  parent_agent_id: 'parentAgentId',
+  task_id: 'taskId',
+  session_id: 'sessionId',
+} as const;
+
+/** A copy that can be read like a line of a live session. */
+export function withSnakeCaseKeys({ toolUseResult, ...record }: JsonObject): JsonObject {
+  const copy: JsonObject = { ...record, ...(toolUseResult !== undefined && { tool_use_result: toolUseResult }) };
+  for (const [key, stored] of Object.entries(snakeCaseKeys)) {
+    if (copy[key] === undefined && copy[stored] !== undefined) copy[key] = copy[stored];
+  }
+  return copy;
+}
+
+// ---- Kinds ----
+
+const contentOf = ({ message, content }: JsonObject): unknown => objectIn(message).content ?? content;
+const blocksOf = (record: JsonObject): JsonObject[] => listIn(objectIn(record.message).content).filter(isObject);
+const holdsText = (content: unknown): boolean =>
+  listIn(content).some((block) => isObject(block) && block.type === 'text' && wordsIn(block.text) !== undefined);
+
+export const isMainChain = (record: JsonObject): boolean =>
+  record.isSidechain !== true &&
+  record.is_sidechain !== true &&
+  ['parentToolUseId', 'parent_tool_use_id', 'parentAgentId', 'parent_agent_id'].every((key) => !wordsIn(record[key]));
+
+/** Something that was said, not a failure that was put in its place. */
+export function isContentMessage({ isApiErrorMessage, error, message }: JsonObject): boolean {
+  const { model, content } = objectIn(message);
+  return isApiErrorMessage !== true && error == null && model !== SYNTHETIC_MODEL && Array.isArray(content);
+}
+
+export const isTextMessage = (record: JsonObject): boolean =>
+  isContentMessage(record) && holdsText(objectIn(record.message).content);
+
+export const isToolResultMessage = (record: JsonObject): boolean =>
+  record.type === 'user' && blocksOf(record).some(({ type }) => type === 'tool_result');
+
+export function isLocalCommandRecord({ type, subtype, content }: JsonObject): boolean {
+  if (type !== 'system' || subtype !== 'local_command' || !isText(content)) return false;
+  return Boolean(parseLocalSlashCommand(content) ?? parseLocalCommandOutput(content));
+}
+
+export function isVisibleUserPrompt(record: JsonObject): boolean {
+  const isUser = record.type === 'user' && record.isMeta !== true && !isToolResultMessage(record);
+  if (!isUser || record.parent_tool_use_id != null || record.parent_agent_id != null) return false;
+  const content = contentOf(record);
+  return wordsIn(content) !== undefined || holdsText(content);
+}
+
+export const compactionSummaryOpening =
+  'This session is being continued from a previous conversation that ran out of context.';
+
+export function isCompactionSummary(record: JsonObject): boolean {
+  if (record.type !== 'user') return false;
+  const content = contentOf(record);
+  return record.isCompactSummary === true || (isText(content) && content.startsWith(compactionSummaryOpening));
+}
+
+const SYNTHETIC_MODEL = '<synthetic>';
+
+/** What Claude Code tells itself when it takes up a session that was cut off. */
+export const isResumePrompt = (record: JsonObject): boolean =>
+  record.type === 'user' && record.isMeta === true && says(record.message, 'user', 'Continue from where you left off.');
+
+export const isSyntheticAnswer = (record: JsonObject): boolean =>
+  record.type === 'assistant' &&
+  objectIn(record.message).model === SYNTHETIC_MODEL &&
+  says(record.message, 'assistant', 'No response requested.');
+
+function says(message: unknown, speaker: string, text: string): boolean {
+  const { role, content } = objectIn(message);
+  const [block, ...others] = listIn(content).map(objectIn);
+  const isOnlyBlock = block?.type === 'text' && block.text === text && others.length === 0;
+  return role === speaker && (content === text || isOnlyBlock);
+}
+
+// ---- Prompts that waited while the agent was busy ----
+
+const specialOrigins = ['channel', 'peer', 'task-notification', 'coordinator', 'auto-continuation'];
+
+/** Who wrote a prompt, if it was neither the user nor Claude Code itself. */
+function specialPromptOrigin({ origin, attachment }: JsonObject): JsonObject | undefined {
+  const found = isObject(origin) ? origin : objectIn(objectIn(attachment).origin);
+  return isText(found.kind) && specialOrigins.includes(found.kind) ? found : undefined;
+}
+
+export const isWakeUpPrompt = ({ isMeta, promptSource, message }: JsonObject): boolean =>
+  isMeta === true &&
+  isText(promptSource) &&
+  ['sdk', 'schedule_wakeup', 'loop_wakeup'].includes(promptSource) &&
+  objectIn(message).role === 'user';
+
+/** The prompt as the user record that it would have been, had it not waited. */
+export function queuedPromptAsUser(record: JsonObject): JsonObject | undefined {
+  const origin = specialPromptOrigin(record);
+  if (record.type === 'user') return origin || isWakeUpPrompt(record) ? record : undefined;
+  const { type, prompt, commandMode } = objectIn(record.attachment);
+  const content = wordsIn(prompt);
+  if (record.type !== 'attachment' || type !== 'queued_command' || !content) return undefined;
+  const isNotification = commandMode === 'task-notification' || isTaskNotificationText(content);
+  const writtenBy = isNotification ? { kind: 'task-notification' } : origin;
+  return writtenBy && { ...record, type: 'user', origin: writtenBy, message: { role: 'user', content } };
+}
+
+export const isTaskNotification = (prompt: JsonObject | undefined): boolean =>
+  objectIn(prompt?.origin).kind === 'task-notification';
+
+const elementIn = (text: string, name: string): string | undefined =>
+  new RegExp(`<${name}>([^]*?)</${name}>`).exec(text)?.[1]?.trim();
+
+function isTaskNotificationText(text: string): boolean {
+  const inside = /^\s*<task-notification>([^]*)<\/task-notification>\s*$/.exec(text)?.[1] ?? '';
+  const tells = ['status', 'summary', 'result', 'event'].some((name) => elementIn(inside, name) !== undefined);
+  return Boolean(elementIn(inside, 'task-id')) && tells;
+}
+
+/** The task has ended. */
+export const isTerminalTaskNotification = (text: unknown): boolean =>
+  isText(text) &&
+  isTaskNotificationText(text) &&
+  ['completed', 'failed', 'stopped', 'cancelled'].includes(elementIn(text, 'status')?.toLowerCase() ?? '');
+
+/** The prompts that Claude Code put into a running turn instead of starting a new one with them. */
+export function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
+  const waiting = new Map<string, string[]>();
+  const absorbed = new Set<string>();
+  for (const record of records) {
+    const { type, operation, reason, content } = record;
+    if (type === 'attachment') {
+      const uuid = uuidOf(record);
+      const prompt = queuedPromptAsUser(record) && wordsIn(objectIn(record.attachment).prompt);
+      if (uuid && prompt) waiting.set(prompt, [...(waiting.get(prompt) ?? []), uuid]);
+    } else if (type === 'queue-operation' && operation === 'remove' && reason === 'absorbed_mid_turn') {
+      const oldest = isText(content) ? waiting.get(content)?.shift() : undefined;
+      if (oldest) absorbed.add(oldest);
+    }
+  }
+  return absorbed;
+}

@@ -1,0 +1,167 @@
+import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
+import {
+  type ItemStatus,
+  type TurnStatus,
+  type UnifiedContentItem,
+  type UnifiedTurn,
+} from '#shared-types/local-cli-chat/turns.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { readCodexRolloutToolOutputs } from '../adapters/codex/index.ts';
+import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapters/unified/codex-content.ts';
+import { codexErrorReport } from '../adapters/unified/codex-errors.ts';
+import type { ItemResolvers } from '../adapters/unified/content-items.ts';
+import { normalizeErrorReport } from '../adapters/unified/errors.ts';
+import { countIn, present, timeIn } from '../adapters/unified/native-values.ts';
+import { wordsIn } from './claude-transcript.ts';
+import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
+import type { CodexThreadReader } from './codex-thread-reader.ts';
+import { createPace } from './pacing.ts';
+import type { SessionIndexEntry } from './session-entry.ts';
+
+type Resolvers = Omit<ItemResolvers, 'resolveClaudeSkillDisplayName'>;
+
+export async function readCodexHistoryTurns(
+  threads: Pick<CodexThreadReader, 'readThread'>,
+  entry: SessionIndexEntry,
+  itemsView: UnifiedTurn['itemsView'],
+  resolvers: Resolvers,
+): Promise<UnifiedTurn[]> {
+  const { nativeSessionId } = entry.session;
+  const { thread } = await threads.readThread(nativeSessionId);
+  if (!isObject(thread)) throw new Error('Invalid Codex thread/read response');
+  if (thread.id !== nativeSessionId) throw new Error('Codex thread/read returned another thread');
+  const turns = listIn(thread.turns).flatMap((turn, position) => {
+    return isObject(turn) ? { turn, turnId: wordsIn(turn.id) ?? `${nativeSessionId}:turn:${position + 1}` } : [];
+  });
+  const evidence = await readRollout(entry, turns);
+  const pace = createPace();
+  const shown: UnifiedTurn[] = [];
+  for (const { turn, turnId } of turns) {
+    const items: UnifiedContentItem[] = [];
+    for (const item of listIn(turn.items)) {
+      items.push(...convertItem(objectIn(item), turn, turnId, resolvers, evidence.toolOutputs));
+      await pace();
+    }
+    shown.push(toTurn(turn, turnId, itemsView, items, evidence.usages.get(turnId)));
+  }
+  return shown;
+}
+
+interface NamedTurn {
+  turn: JsonObject;
+  turnId: string;
+}
+
+/** What only the log of the thread knows. Without it the conversation is still there. */
+async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[]) {
+  const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
+  const calls = turns
+    .flatMap(({ turn }) => listIn(turn.items).map(objectIn))
+    .filter(({ type }) => type === 'mcpToolCall');
+  const callIds = new Set(calls.map(({ id }) => id).filter(isText));
+  const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
+  const [toolOutputs, usages] = await Promise.all([
+    rolloutPath && callIds.size > 0
+      ? readCodexRolloutToolOutputs(rolloutPath, callIds).catch(() => new Map<string, unknown>())
+      : new Map<string, unknown>(),
+    rolloutPath && withoutUsage.length > 0
+      ? readRolloutTurnUsage(rolloutPath, withoutUsage).catch(() => new Map<string, TokenUsage>())
+      : new Map<string, TokenUsage>(),
+  ]);
+  return { toolOutputs, usages };
+}
+
+const turnStatuses = ['running', 'completed', 'failed', 'cancelled', 'interrupted'] as const;
+
+function statusOf({ status }: JsonObject): TurnStatus {
+  const told = isObject(status) ? status.type : status;
+  return turnStatuses.find((known) => known === told) ?? 'completed';
+}
+
+function convertItem(
+  native: JsonObject,
+  turn: JsonObject,
+  turnId: string,
+  resolvers: Resolvers,
+  toolOutputs: ReadonlyMap<string, unknown>,
+): UnifiedContentItem[] {
+  const turnStatus = statusOf(turn);
+  const otherwise: ItemStatus = turnStatus === 'interrupted' ? 'cancelled' : turnStatus;
+  const hasOutput = native.type === 'mcpToolCall' && isText(native.id) && toolOutputs.has(native.id);
+  const item = hasOutput ? { ...native, result: toolOutputs.get(String(native.id)) } : native;
+  const items = convertCodexThreadItemWithProjections(item, {
+    ...resolvers,
+    turnId,
+    status: codexItemStatus(native, otherwise),
+    startedAt: timeIn(turn.startedAt),
+    completedAt: timeIn(turn.completedAt),
+  });
+  return items.map(asTyped);
+}
+
+/** Codex calls skills with "$", the user with "/". */
+function asTyped(item: UnifiedContentItem): UnifiedContentItem {
+  if (item.type !== 'user_message') return item;
+  const call = item.parts.findIndex((part) => part.type === 'text' && /^\$[a-z][a-z\d-]*(?!\S)/.test(part.text));
+  const part = item.parts[call];
+  if (part?.type !== 'text') return item;
+  return { ...item, parts: item.parts.with(call, { type: 'text', text: `/${part.text.slice(1)}` }) };
+}
+
+function toTurn(
+  turn: JsonObject,
+  turnId: string,
+  itemsView: UnifiedTurn['itemsView'],
+  items: UnifiedContentItem[],
+  rolloutUsage: TokenUsage | undefined,
+): UnifiedTurn {
+  const status = statusOf(turn);
+  const ownView = (['not_loaded', 'summary', 'full'] as const).find((view) => view === turn.itemsView);
+  return present<UnifiedTurn>({
+    turnId,
+    status,
+    itemsView: ownView ?? itemsView,
+    items,
+    error: status === 'failed' ? normalizeErrorReport(codexErrorReport(objectIn(turn.error))) : undefined,
+    startedAt: timeIn(turn.startedAt),
+    completedAt: timeIn(turn.completedAt),
+    durationMs: countIn(turn.durationMs),
+    usage: codexTurnUsage(turn) ?? rolloutUsage,
+    origin: items.some(({ type }) => type === 'user_message') ? 'human' : 'unknown_native',
+  });
+}
+
+// ---- Usage ----
+
+function codexTurnUsage({ usage, tokenUsage }: JsonObject): TokenUsage | undefined {
+  const last = objectIn(objectIn(tokenUsage).last);
+  const found = [last, objectIn(tokenUsage), objectIn(usage)].reduce<TokenUsage>(
+    (known, source) => ({ ...known, ...codexUsageFields(source) }),
+    {},
+  );
+  const contextUsedTokens = countIn(last.totalTokens ?? last.total_tokens) ?? found.contextUsedTokens;
+  const complete = present<TokenUsage>({ ...found, contextUsedTokens });
+  return Object.keys(complete).length > 0 ? complete : undefined;
+}
+
+function codexUsageFields(source: JsonObject): TokenUsage {
+  const first = (record: JsonObject, ...names: string[]): unknown =>
+    names.map((name) => record[name]).find((value) => value != null);
+  const input = objectIn(first(source, 'inputTokensDetails', 'input_tokens_details'));
+  const output = objectIn(first(source, 'outputTokensDetails', 'output_tokens_details'));
+  const window = countIn(first(source, 'contextWindowTokens', 'modelContextWindow', 'model_context_window'));
+  const cacheWrites = ['cacheCreationInputTokens', 'cache_creation_input_tokens', 'cacheWriteInputTokens'];
+  const reasoning = ['reasoningTokens', 'reasoningOutputTokens', 'reasoning_tokens', 'reasoning_output_tokens'];
+  return present<TokenUsage>({
+    contextWindowTokens: window || undefined,
+    contextUsedTokens: countIn(first(source, 'contextUsedTokens', 'context_used_tokens')),
+    inputTokens: countIn(first(source, 'inputTokens', 'input_tokens')),
+    cacheCreationInputTokens: countIn(first(source, ...cacheWrites, 'cache_write_input_tokens')),
+    cachedInputTokens: countIn(
+      first(source, 'cachedInputTokens', 'cached_input_tokens') ?? first(input, 'cachedTokens', 'cached_tokens'),
+    ),
+    outputTokens: countIn(first(source, 'outputTokens', 'output_tokens')),
+    reasoningTokens: countIn(first(source, ...reasoning) ?? first(output, 'reasoningTokens', 'reasoning_tokens')),
+    totalTokens: countIn(first(source, 'totalTokens', 'total_tokens')),
+  });
+}

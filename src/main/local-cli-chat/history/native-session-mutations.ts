@@ -1,0 +1,65 @@
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { RemoteAdmission } from '../interaction/ports.ts';
+import { buildClaudeHistoryTurns } from './claude-history-turns.ts';
+import type { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
+import type { CodexThreadReader } from './codex-thread-reader.ts';
+import type { SessionIndexEntry } from './session-entry.ts';
+
+export interface NativeSessionMutationsOptions {
+  claude: Pick<ClaudeSdkMessageSource, 'getSessionMessages' | 'renameSession' | 'forkSession' | 'deleteSession'>;
+  codex: Pick<CodexThreadReader, 'setThreadName' | 'archiveThread' | 'unarchiveThread' | 'deleteThread'>;
+  remoteAdmission: RemoteAdmission;
+}
+
+/** The turn has no answer that a new session could begin after. */
+export class ForkBoundaryMissingError extends Error {
+  override readonly name = 'ForkBoundaryMissingError';
+  readonly code = 'fork_boundary_missing';
+}
+
+/** Changes to sessions in the agents' own stores. A paired browser that loses its access can stop them until they begin. */
+export class NativeSessionMutations {
+  readonly #options: NativeSessionMutationsOptions;
+
+  constructor(options: NativeSessionMutationsOptions) {
+    this.#options = options;
+  }
+
+  async rename({ vendorType, nativeSessionId }: SessionRef, name: string): Promise<void> {
+    const { claude, codex } = this.#options;
+    this.#commit();
+    if (vendorType === 'claude_code') await claude.renameSession(nativeSessionId, name);
+    else await codex.setThreadName(nativeSessionId, name);
+  }
+
+  async delete({ vendorType, nativeSessionId }: SessionRef): Promise<void> {
+    const { claude, codex } = this.#options;
+    this.#commit();
+    if (vendorType === 'claude_code') await claude.deleteSession(nativeSessionId);
+    else await codex.deleteThread(nativeSessionId);
+  }
+
+  async setCodexArchived({ nativeSessionId }: SessionRef, archived: boolean): Promise<void> {
+    const { codex } = this.#options;
+    this.#commit();
+    await (archived ? codex.archiveThread(nativeSessionId) : codex.unarchiveThread(nativeSessionId));
+  }
+
+  /** A new session of Claude Code with everything up to the answer of this turn. */
+  async fork(entry: SessionIndexEntry, turnId: string): Promise<SessionRef> {
+    const { claude } = this.#options;
+    const { nativeSessionId } = entry.session;
+    const messages = await claude.getSessionMessages(nativeSessionId, entry.workingDirectory);
+    const { forkBoundaries } = await buildClaudeHistoryTurns(entry, 'full', messages);
+    const boundary = forkBoundaries.get(turnId);
+    if (!boundary) throw new ForkBoundaryMissingError();
+    this.#commit();
+    const forkedId = await claude.forkSession(nativeSessionId, boundary, entry.workingDirectory);
+    return { vendorType: 'claude_code', nativeSessionId: forkedId };
+  }
+
+  #commit(): void {
+    this.#options.remoteAdmission.check();
+    this.#options.remoteAdmission.commit();
+  }
+}

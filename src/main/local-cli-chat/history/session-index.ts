@@ -1,0 +1,506 @@
+import { randomUUID } from 'node:crypto';
+import { homedir } from 'node:os';
+import { type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
+import { CoalescingRunner } from '#app-shared/base/queues.ts';
+import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type {
+  SessionGroupPage,
+  SessionListEntry,
+  SessionPage,
+  SourceHealth,
+  TemporaryState,
+} from '#shared-types/local-cli-chat/listings.ts';
+import {
+  type PersistenceMode,
+  sessionHostKey,
+  type SessionRef,
+  type VendorType,
+} from '#shared-types/local-cli-chat/session.ts';
+import { errorMessage } from '../../kit/errors.ts';
+import { type SessionIndexEntry, type SessionIndexReader, summarizeSourceHealth } from './session-entry.ts';
+import {
+  assignProjects,
+  findDirectory,
+  groupByDirectory,
+  groupKeyOf,
+  type IndexedProject,
+  inGroupOrder,
+  recentGroup,
+  toGroupItem,
+  toSessionItem,
+} from './session-groups.ts';
+import type { SessionOwnershipStore } from './session-ownership.ts';
+import {
+  compareByLocale,
+  inIndexOrder,
+  type Page,
+  pageOf,
+  type PageRequest,
+  placeOfSession,
+} from './session-paging.ts';
+import { type OnHistoryTiming, startTiming } from './timing.ts';
+import { normalizeWorkingDirectory, styleOfPlatform } from './working-directories.ts';
+
+export interface SessionIndexOptions {
+  readers: readonly SessionIndexReader[];
+  /** Without it every session on the computer is shown. */
+  ownership?: Pick<SessionOwnershipStore, 'read'>;
+  homeDirectory?: string;
+  pathStyle?: PathStyle;
+  /** Folders that the system made for chats without a project. */
+  isImplicitWorkingDirectory?: (normalizedDirectory: string, style: PathStyle) => boolean;
+  onTiming?: OnHistoryTiming;
+  revisionFactory?: () => string;
+  now?: () => number;
+}
+
+/** Never changed after it is made. */
+interface SessionIndexSnapshot {
+  readonly revision: string;
+  readonly createdAtMs: number;
+  readonly entries: readonly SessionIndexEntry[];
+  readonly sourceHealth: SourceHealth;
+}
+
+/** A session that an agent may not list yet. */
+export interface AcceptedSession {
+  session: SessionRef;
+  title: string;
+  workingDirectory: string;
+  persistenceMode?: PersistenceMode;
+  temporaryState?: TemporaryState;
+  updatedAtMs?: number;
+}
+
+interface ListRequest extends PageRequest {
+  /** The revision that the page has seen. */
+  indexRevision?: string;
+  reloadIndex?: boolean;
+}
+export interface GroupListRequest extends ListRequest {
+  scope: 'active' | 'archived';
+}
+export interface SessionListRequest extends ListRequest {
+  scope: 'recent' | 'working_directory' | 'project' | 'archived';
+  /** As an agent stored it, or the key of its group. */
+  workingDirectory?: string;
+  projectId?: string;
+}
+export interface WorkspaceListRequest extends ListRequest {
+  scope: 'all_recent' | 'project';
+  projectId?: string;
+  catalogRevision?: number;
+}
+
+export interface WorkspaceSession extends SessionListEntry {
+  project?: { projectId: string; name: string };
+}
+export interface WorkspaceSessionPage extends Omit<SessionPage, 'items'> {
+  items: WorkspaceSession[];
+  catalogRevision: number;
+}
+
+/** The one list of sessions. Every account sees those that it started, the latest active first. */
+export class SessionIndex {
+  readonly #options: SessionIndexOptions;
+  readonly #style: PathStyle;
+  readonly #home: string;
+  readonly #builds = new CoalescingRunner(() => this.#build());
+  #building: Promise<SessionIndexSnapshot> | undefined;
+  #snapshot: SessionIndexSnapshot | undefined;
+  /** By account and session. */
+  readonly #projections = new Map<string, Map<string, SessionIndexEntry>>();
+
+  constructor(options: SessionIndexOptions) {
+    const { homeDirectory = homedir(), pathStyle } = options;
+    this.#options = options;
+    this.#style = pathStyle ?? (pathStyleOf(homeDirectory) === 'windows' ? 'windows' : styleOfPlatform());
+    this.#home = normalizeWorkingDirectory(homeDirectory, this.#style);
+  }
+
+  /** Reads the agents' stores again; the answer's snapshot was begun after the call. */
+  async reload(): Promise<string> {
+    return (await this.#read(true)).revision;
+  }
+
+  async currentRevision(): Promise<string> {
+    return (await this.#read()).revision;
+  }
+
+  async projectAcceptedSession(accountId: string, accepted: AcceptedSession): Promise<string> {
+    if (accountId === '') throw new Error('invalid_account_id');
+    const snapshot = await this.#read();
+    const projections = this.#projections.get(accountId) ?? new Map<string, SessionIndexEntry>();
+    this.#projections.set(accountId, projections.set(sessionHostKey(accepted.session), this.#project(accepted)));
+    return this.#renew(this.#snapshot ?? snapshot);
+  }
+
+  forgetAcceptedSessionProjection(accountId: string, session: SessionRef): boolean {
+    return this.#forget(accountId, sessionHostKey(session));
+  }
+
+  clearTemporarySessionProjections(): boolean {
+    let cleared = false;
+    for (const [accountId, projections] of this.#projections) {
+      for (const [key, { persistenceMode }] of projections) {
+        if (persistenceMode === 'ephemeral') cleared = this.#forget(accountId, key);
+      }
+    }
+    if (cleared && this.#snapshot) this.#renew(this.#snapshot);
+    return cleared;
+  }
+
+  async listSessionGroups(
+    request: GroupListRequest,
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<ResultEnvelope<SessionGroupPage>> {
+    const snapshot = await this.#snapshotFor(request);
+    if (!snapshot) return errorResult('session_index_changed', undefined, 'protocol', true);
+    const entries = await this.#visible(snapshot, accountId, vendorType);
+    const isActive = request.scope === 'active';
+    const inScope = entries.filter(({ archived }) => archived !== isActive);
+    const groups = isActive
+      ? [recentGroup(inScope.filter(this.#isRecent)), ...groupByDirectory(inScope.filter(this.#hasFolder), this.#style)]
+      : groupByDirectory(inScope.filter(hasDirectory), this.#style);
+    const listing = { revision: snapshot.revision, kind: 'groups', scope: request.scope } as const;
+    const page = pageOf(inGroupOrder(groups), request, listing, (group) => group);
+    return page ? succeeded(answer(page, toGroupItem, snapshot)) : errorResult('invalid_cursor');
+  }
+
+  async listSessions(
+    request: SessionListRequest,
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<ResultEnvelope<SessionPage>> {
+    const { scope, workingDirectory } = request;
+    if (scope === 'project') return errorResult('working_directory_missing');
+    const snapshot = await this.#snapshotFor(request);
+    if (!snapshot) return errorResult('session_index_changed', undefined, 'protocol', true);
+    const entries = await this.#visible(snapshot, accountId, vendorType);
+    if (scope === 'recent') {
+      const toItem = (entry: SessionIndexEntry) => ({ ...toSessionItem(entry), workingDirectory: '' });
+      return pageOfSessions(entries.filter(this.#isRecent), request, 'recent:', snapshot, toItem);
+    }
+    const isCandidate = scope === 'archived' ? ({ archived }: SessionIndexEntry) => archived : this.#hasFolder;
+    const candidates = entries.filter(isCandidate);
+    if (scope === 'archived' && workingDirectory === undefined) {
+      return pageOfSessions(candidates, request, 'archived:', snapshot, toSessionItem);
+    }
+    const directory = workingDirectory && findDirectory(candidates, workingDirectory);
+    if (!directory) return errorResult('working_directory_missing');
+    const inDirectory = candidates.filter((entry) => entry.normalizedWorkingDirectory === directory);
+    return pageOfSessions(inDirectory, request, `${scope}:${groupKeyOf(directory)}`, snapshot, toSessionItem);
+  }
+
+  async listProjectSessions(
+    request: ListRequest & { projectId: string },
+    projects: readonly IndexedProject[],
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<ResultEnvelope<SessionPage>> {
+    const snapshot = await this.#snapshotFor(request);
+    if (!snapshot) return errorResult('session_index_changed', undefined, 'protocol', true);
+    const { projectId } = request;
+    if (!projects.some(({ id }) => id === projectId)) return errorResult('working_directory_missing');
+    const entries = (await this.#visible(snapshot, accountId, vendorType)).filter(this.#hasFolder);
+    const projectOf = assignProjects(projects, this.#style);
+    const inProject = entries.filter((entry) => projectOf(entry.normalizedWorkingDirectory)?.id === projectId);
+    return pageOfSessions(inProject, request, `project:${projectId}`, snapshot, toSessionItem);
+  }
+
+  /** What a paired browser sees: sessions of Claude Code only, with their projects. */
+  async listWorkspaceSessions(
+    request: WorkspaceListRequest,
+    projects: readonly IndexedProject[],
+    catalogRevision: number,
+    accountId?: string,
+  ): Promise<ResultEnvelope<WorkspaceSessionPage>> {
+    const { scope, projectId = '' } = request;
+    const snapshot = await this.#snapshotFor(request);
+    const isCurrent = request.catalogRevision === undefined || request.catalogRevision === catalogRevision;
+    if (!snapshot || !isCurrent) return errorResult('invalid_cursor');
+    if (scope === 'project' && !projects.some(({ id, hidden }) => id === projectId && !hidden)) {
+      return errorResult('project_not_found');
+    }
+    const visible = await this.#visible(snapshot, accountId, 'claude_code');
+    const projectOf = this.#projectOfEntry(projects);
+    const entries = visible.filter((entry) => {
+      const project = projectOf(entry);
+      return !entry.archived && (scope === 'project' ? project?.id === projectId : !project?.hidden);
+    });
+    const toItem = (entry: SessionIndexEntry): WorkspaceSession => {
+      const project = projectOf(entry);
+      return { ...toSessionItem(entry), ...(project && { project: { projectId: project.id, name: project.name } }) };
+    };
+    const scopeText = JSON.stringify([accountId, scope, projectId, catalogRevision]);
+    const page = pageOfSessions(entries, request, scopeText, snapshot, toItem);
+    return page.ok ? succeeded({ ...page.data, catalogRevision }) : page;
+  }
+
+  async summarizeProjects(
+    projects: readonly IndexedProject[],
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<{ projectId: string; count: number; matchedGroupKeys: string[] }[]> {
+    const projectOf = assignProjects(projects, this.#style);
+    const byProject = Map.groupBy(
+      (await this.#visibleNow(accountId, vendorType)).filter(this.#hasFolder),
+      (entry) => projectOf(entry.normalizedWorkingDirectory)?.id,
+    );
+    return projects.map(({ id }) => {
+      const entries = byProject.get(id) ?? [];
+      const directories = new Set(entries.map((entry) => entry.normalizedWorkingDirectory));
+      return { projectId: id, count: entries.length, matchedGroupKeys: [...directories].map(groupKeyOf) };
+    });
+  }
+
+  /** Folders with sessions that lie in none of the projects, the outer ones first. */
+  async findUnmatchedProjectDirectories(
+    projects: readonly IndexedProject[],
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<{ workingDirectory: string; normalizedWorkingDirectory: string; latestActivityAtMs: number }[]> {
+    const projectOf = assignProjects(projects, this.#style);
+    const latest = new Map<string, SessionIndexEntry>();
+    for (const entry of (await this.#visibleNow(accountId, vendorType)).filter(this.#hasFolder)) {
+      const directory = entry.normalizedWorkingDirectory;
+      if (!latest.has(directory) && !projectOf(directory)) latest.set(directory, entry);
+    }
+    return [...latest.values()]
+      .map(({ workingDirectory, normalizedWorkingDirectory, updatedAtMs: latestActivityAtMs }) => ({
+        workingDirectory,
+        normalizedWorkingDirectory,
+        latestActivityAtMs,
+      }))
+      .toSorted(
+        (a, b) =>
+          a.normalizedWorkingDirectory.length - b.normalizedWorkingDirectory.length ||
+          b.latestActivityAtMs - a.latestActivityAtMs ||
+          compareByLocale(b.normalizedWorkingDirectory, a.normalizedWorkingDirectory),
+      );
+  }
+
+  projectForEntry(
+    entry: SessionIndexEntry,
+    projects: readonly IndexedProject[],
+  ): { projectId: string; name: string } | undefined {
+    const project = this.#projectOfEntry(projects)(entry);
+    return project && { projectId: project.id, name: project.name };
+  }
+
+  async findSession(
+    vendorType: VendorType,
+    nativeSessionId: string,
+    accountId?: string,
+  ): Promise<SessionIndexEntry | undefined> {
+    const entries = await this.#visibleNow(accountId, vendorType);
+    return entries.find(({ session }) => session.nativeSessionId === nativeSessionId);
+  }
+
+  /** The folder behind the key of a group with active sessions. */
+  async resolveActiveWorkingDirectoryGroup(
+    groupKey: string,
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<string | undefined> {
+    const entries = (await this.#visibleNow(accountId, vendorType)).filter(this.#hasFolder);
+    const directory = findDirectory(entries, groupKey);
+    if (!directory || groupKeyOf(directory) !== groupKey) return undefined;
+    return entries.find((entry) => entry.normalizedWorkingDirectory === directory)?.workingDirectory;
+  }
+
+  // ---- Snapshots ----
+
+  async #read(force = false): Promise<SessionIndexSnapshot> {
+    if (!force && this.#snapshot) return this.#snapshot;
+    if (force || !this.#building) {
+      const build = this.#builds.request();
+      this.#building = build;
+      const end = (): void => {
+        if (this.#building === build) this.#building = undefined;
+      };
+      build.then(end, end);
+    }
+    return this.#building!;
+  }
+
+  async #snapshotFor({ reloadIndex, indexRevision }: ListRequest): Promise<SessionIndexSnapshot | undefined> {
+    const snapshot = await this.#read(reloadIndex);
+    return indexRevision === undefined || indexRevision === snapshot.revision ? snapshot : undefined;
+  }
+
+  async #build(): Promise<SessionIndexSnapshot> {
+    const elapsed = startTiming();
+    const results = await Promise.all(this.#options.readers.map((reader) => this.#readSource(reader)));
+    const found = results.flatMap((result) => (result.status === 'available' ? result.entries : []));
+    const entries = inIndexOrder(withoutRepetitions(found));
+    this.#options.onTiming?.({
+      operation: 'index_total',
+      durationMs: elapsed(),
+      status: 'success',
+      entryCount: entries.length,
+    });
+    return (this.#snapshot = this.#stamped({ entries, sourceHealth: summarizeSourceHealth(results) }));
+  }
+
+  async #readSource(reader: SessionIndexReader) {
+    const { onTiming } = this.#options;
+    const elapsed = startTiming();
+    const common = { operation: 'index_source', source: reader.constructor.name } as const;
+    try {
+      const result = await reader.readIndex();
+      const { vendorType } = result;
+      const outcome =
+        result.status === 'available'
+          ? { status: 'success' as const, entryCount: result.entries.length }
+          : { status: 'failed' as const, error: result.reason.code };
+      onTiming?.({ ...common, durationMs: elapsed(), vendorType, ...outcome });
+      return result;
+    } catch (failure) {
+      onTiming?.({ ...common, durationMs: elapsed(), status: 'failed', error: errorMessage(failure) });
+      throw failure;
+    }
+  }
+
+  /** The same entries under another revision, because what is shown over them has changed. */
+  #renew(snapshot: SessionIndexSnapshot): string {
+    this.#snapshot = this.#stamped(snapshot);
+    return this.#snapshot.revision;
+  }
+
+  #stamped({ entries, sourceHealth }: Pick<SessionIndexSnapshot, 'entries' | 'sourceHealth'>): SessionIndexSnapshot {
+    const { revisionFactory = randomUUID } = this.#options;
+    return Object.freeze({ revision: revisionFactory(), createdAtMs: this.#now(), entries, sourceHealth });
+  }
+
+  #now(): number {
+    return this.#options.now?.() ?? Date.now();
+  }
+
+  // ---- What an account sees ----
+
+  async #visibleNow(accountId?: string, vendorType?: VendorType): Promise<SessionIndexEntry[]> {
+    return this.#visible(await this.#read(), accountId, vendorType);
+  }
+
+  async #visible(
+    { entries }: SessionIndexSnapshot,
+    accountId?: string,
+    vendorType?: VendorType,
+  ): Promise<SessionIndexEntry[]> {
+    const owned = await this.#ownedBy(accountId, entries);
+    const shown = accountId ? this.#withProjections(owned, accountId) : owned;
+    return inIndexOrder(vendorType ? shown.filter(({ session }) => session.vendorType === vendorType) : shown);
+  }
+
+  async #ownedBy(accountId: string | undefined, entries: readonly SessionIndexEntry[]): Promise<SessionIndexEntry[]> {
+    const { ownership } = this.#options;
+    if (!ownership) return [...entries];
+    if (!accountId) return [];
+    const { sessions } = await ownership.read(accountId);
+    const records = new Map(sessions.map((record) => [sessionHostKey(record.session), record]));
+    return entries.flatMap((entry) => {
+      const record = records.get(sessionHostKey(entry.session));
+      if (!record) return [];
+      const { workingDirectory, lastActivityAt: updatedAtMs, creditExhaustions } = record;
+      return {
+        ...entry,
+        ...(entry.workingDirectory.trim() === '' && {
+          workingDirectory,
+          normalizedWorkingDirectory: normalizeWorkingDirectory(workingDirectory, this.#style),
+        }),
+        updatedAtMs,
+        ...(creditExhaustions.length > 0 && { creditExhaustions }),
+      };
+    });
+  }
+
+  #withProjections(entries: SessionIndexEntry[], accountId: string): SessionIndexEntry[] {
+    const projections = this.#projections.get(accountId);
+    if (!projections) return entries;
+    const waiting = new Map(projections);
+    const overlaid = entries.map((entry) => {
+      const key = sessionHostKey(entry.session);
+      const projection = waiting.get(key);
+      if (!projection) return entry;
+      waiting.delete(key);
+      if (projection.persistenceMode === 'ephemeral') return projection;
+      if (entry.titleSource !== 'native') return { ...entry, title: projection.title };
+      // The agent knows the session by now, and better.
+      this.#forget(accountId, key);
+      return entry;
+    });
+    return [...overlaid, ...waiting.values()];
+  }
+
+  #project({ session, workingDirectory, ...accepted }: AcceptedSession): SessionIndexEntry {
+    const directory = workingDirectory.trim();
+    return {
+      session: { ...session },
+      persistenceMode: accepted.persistenceMode ?? 'persistent',
+      ...(accepted.temporaryState && { temporaryState: accepted.temporaryState }),
+      title: accepted.title.trim() || session.nativeSessionId,
+      titleSource: 'temporary',
+      workingDirectory: directory,
+      normalizedWorkingDirectory: normalizeWorkingDirectory(directory, this.#style),
+      updatedAtMs: Math.max(Math.trunc(accepted.updatedAtMs ?? this.#now()), 0),
+      archived: false,
+      locator: { kind: 'accepted_runtime' },
+    };
+  }
+
+  #forget(accountId: string, key: string): boolean {
+    const projections = this.#projections.get(accountId);
+    const forgotten = projections?.delete(key) ?? false;
+    if (projections?.size === 0) this.#projections.delete(accountId);
+    return forgotten;
+  }
+
+  // ---- Folders ----
+
+  /** Neither the home nor a folder that nobody chose. */
+  readonly #hasFolder = (entry: SessionIndexEntry): boolean =>
+    !entry.archived && hasDirectory(entry) && !this.#isUnchosen(entry.normalizedWorkingDirectory);
+
+  readonly #isRecent = (entry: SessionIndexEntry): boolean =>
+    !entry.archived && (!hasDirectory(entry) || this.#isUnchosen(entry.normalizedWorkingDirectory));
+
+  #isUnchosen(directory: string): boolean {
+    return directory === this.#home || (this.#options.isImplicitWorkingDirectory?.(directory, this.#style) ?? false);
+  }
+
+  #projectOfEntry(projects: readonly IndexedProject[]): (entry: SessionIndexEntry) => IndexedProject | undefined {
+    const projectOf = assignProjects(projects, this.#style);
+    return (entry) => (this.#hasFolder(entry) ? projectOf(entry.normalizedWorkingDirectory) : undefined);
+  }
+}
+
+const hasDirectory = (entry: SessionIndexEntry): boolean => entry.normalizedWorkingDirectory !== '';
+
+function withoutRepetitions(entries: SessionIndexEntry[]): SessionIndexEntry[] {
+  const latest = new Map<string, SessionIndexEntry>();
+  for (const entry of entries) {
+    const key = sessionHostKey(entry.session);
+    const known = latest.get(key);
+    if (!known || known.updatedAtMs < entry.updatedAtMs) latest.set(key, entry);
+  }
+  return [...latest.values()];
+}
+
+function pageOfSessions<Item extends SessionListEntry>(
+  entries: SessionIndexEntry[],
+  request: PageRequest,
+  scope: string,
+  snapshot: SessionIndexSnapshot,
+  toItem: (entry: SessionIndexEntry) => Item,
+) {
+  const page = pageOf(entries, request, { revision: snapshot.revision, kind: 'sessions', scope }, placeOfSession);
+  return page ? succeeded(answer(page, toItem, snapshot)) : errorResult('invalid_cursor');
+}
+
+const answer = <Entry, Item>(
+  { items, ...rest }: Page<Entry>,
+  toItem: (entry: Entry) => Item,
+  { revision: indexRevision, sourceHealth }: SessionIndexSnapshot,
+) => ({ items: items.map(toItem), ...rest, indexRevision, sourceHealth });
