@@ -55,7 +55,7 @@ export function signInRoutes(tokens: Tokens, onCode: (sent: SignInCode) => void)
     'POST /api/wechat/auth/exchange': (_, { auth_code }: { auth_code: string }) =>
       tokens.signIn(`${auth_code}@wechat.example.com`),
 
-    'GET /api/app/auth/oauth-config/google': () => ({ enabled: true, clientId: 'stand-in', prompt: null }),
+    'GET /api/app/auth/oauth-config/google': () => ({ enabled: true, clientId: 'stand-in', prompt: 'select_account' }),
     /** Google's own page, with a user who agrees at once. */
     'GET /o/oauth2/v2/auth'({ query }) {
       const code = randomBytes(12).toString('hex');

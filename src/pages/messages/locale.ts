@@ -14,7 +14,7 @@ const storageKey = 'varlune_locale';
 
 /** A first start speaks Chinese. Runs before the application is loaded. */
 export function seedDefaultLocale(): void {
-  if (storedLocale() === null) storeLocale('zh-Hans');
+  if (storedLocale() === null) setLocale('zh-Hans');
 }
 
 export function resolveInitialLocale(): LocaleCode {
