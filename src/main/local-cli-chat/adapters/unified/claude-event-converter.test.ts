@@ -294,6 +294,16 @@ test('subagents never write into the answer, nor stop the session when they outl
   expect(rendered(...lines, ...aside)).toBe('turn (completed)\n  user: Go on\n  agent: The answer.');
 });
 
+test('a turn that Claude Code begins by itself is there before its first word', () => {
+  const status = { type: 'system', subtype: 'status', status: 'requesting', uuid: 'turn-2' };
+  expect(rendered(status)).toBe('');
+  expect(rendered({ type: 'system', subtype: 'init' }, status)).toBe('turn (running)');
+  expect(rendered(begin('message-1'), beginBlock(textBlock()), say('Hi'))).toBe(
+    'turn (running)\n  agent: Hi (running)',
+  );
+  expect(rendered(say('Stray'))).toBe('runtime error: Claude stream event has no active turn');
+});
+
 test('a turn is corrected by the result that comes after its end', () => {
   const lifecycle = (state: string) => ({ type: 'command_lifecycle', command_uuid: 'turn-1', state });
   const { inputs } = playClaudeSession([

@@ -5,16 +5,9 @@ import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-cha
 import { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
 import type { ClaudeEventOf, ClaudeNativeEvent, ClaudeNativeOrigin } from '../claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
-import {
-  claudeTurnOrigin,
-  interactionItem,
-  itemCompleted,
-  itemStarted,
-  streamContradiction,
-  turnEvidence,
-  turnStarted,
-} from './claude-inputs.ts';
+import { claudeTurnOrigin, itemCompleted, streamContradiction, turnEvidence, turnStarted } from './claude-inputs.ts';
 import { ClaudeFileTracker } from './claude-file-tracker.ts';
+import { ClaudeInteractionItems } from './claude-interaction-items.ts';
 import {
   isLocalCommandAssistant,
   localCommandAnswer,
@@ -54,11 +47,13 @@ export class ClaudeEventConverter {
   /** Late news of a message does not move it into another turn. */
   readonly #turnOfMessage = new BoundedMap<string, string>({ entries: 1024, order: 'added' });
   readonly #compactions = new Set<string>();
-  readonly #openInteractions = new Map<string, { request: InteractionRequest; turnId?: string }>();
+  readonly #interactions = new ClaudeInteractionItems();
   #turn: ClaudeTurn | undefined;
   /** The turn that was said to be completed before its result has come. */
   #unconfirmed: { turnId: string; answers: UnifiedContentItem[] } | undefined;
-  /** What streams now is a subagent's, or belongs to an earlier turn. */
+  /** Claude Code has prepared a turn that nobody has asked for. It begins when the model is asked. */
+  #isWakingUp = false;
+  /** What streams now belongs to an earlier turn. */
   #ignoresStream = false;
   #sequence = 0;
 
@@ -94,17 +89,11 @@ export class ClaudeEventConverter {
   }
 
   openInteraction(request: InteractionRequest): ConvertedInput[] {
-    const turnId = this.#turn?.turnId;
-    this.#openInteractions.set(request.interactionId, { request, turnId });
-    return turnId ? [itemStarted(interactionItem(request, turnId, 'running'))] : [];
+    return this.#interactions.open(request, this.#turn?.turnId);
   }
 
-  /** It was answered, or nobody waits for the answer any more. Its turn may have ended before. */
   completeInteraction(request: InteractionRequest): ConvertedInput[] {
-    const turnId = this.#turn?.turnId;
-    const opened = this.#openInteractions.get(request.interactionId) ?? { turnId };
-    this.#openInteractions.delete(request.interactionId);
-    return turnId && opened.turnId === turnId ? [itemCompleted(interactionItem(request, turnId, 'completed'))] : [];
+    return this.#interactions.complete(request, this.#turn?.turnId);
   }
 
   // ---- Events ----
@@ -181,18 +170,17 @@ export class ClaudeEventConverter {
       return { turn: this.#turn, isNew: false };
     }
     this.#unconfirmed = undefined;
+    this.#isWakingUp = false;
     this.#ignoresStream = false;
     this.#turn = new ClaudeTurn(turnId, origin, { ...this.#options, files: this.#files });
     return { turn: this.#turn, isNew: true };
   }
 
-  /** Questions that are still open leave the conversation with their turn. */
   #endTurn({ turnId }: ClaudeTurn): ConvertedInput[] {
     this.#turn = undefined;
     this.#ignoresStream = false;
     this.#files.clear();
-    const open = [...this.#openInteractions.values()].filter((interaction) => interaction.turnId === turnId);
-    return open.map(({ request }) => itemCompleted(interactionItem(request, turnId, 'cancelled')));
+    return this.#interactions.endTurn(turnId);
   }
 
   #ownTurnId(raw: JsonObject): string {
@@ -406,7 +394,8 @@ export class ClaudeEventConverter {
   // ---- System events ----
 
   #convertSystem(subtype: string | undefined, raw: JsonObject): ConvertedInput[] {
-    if (subtype === 'status' && raw.status === 'requesting' && !this.#unconfirmed) return this.#startOwnTurn(raw);
+    if (subtype === 'init') this.#isWakingUp = !this.#turn;
+    if (this.#isWakingUp && subtype === 'status' && raw.status === 'requesting') return this.#startOwnTurn(raw);
     if (subtype === 'compact_boundary') return this.#compactContext(raw);
     if (ignoredClaudeSystemSubtypes.has(subtype)) return [];
     const turn = this.#turn;

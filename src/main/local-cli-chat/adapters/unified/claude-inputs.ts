@@ -1,6 +1,5 @@
 /** The runtime inputs that a session of Claude Code gives rise to. */
-import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
-import type { ItemStatus, TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
+import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeNativeOrigin } from '../claude/claude-events.ts';
 import { vendorUnavailableError } from './errors.ts';
 import { present } from './native-values.ts';
@@ -28,18 +27,6 @@ export const itemCompleted = (item: UnifiedContentItem): ConvertedInput => ({
   type: 'item.completed',
   turnId: item.turnId,
   item: publishableItem(item),
-});
-
-export const interactionItem = (
-  request: InteractionRequest,
-  turnId: string,
-  status: ItemStatus,
-): UnifiedContentItem => ({
-  itemId: `interaction:${request.interactionId}`,
-  turnId,
-  status,
-  type: 'interaction_request',
-  request,
 });
 
 /** The stream of Claude Code makes no sense here. Ends the turn, if one is named. */

@@ -36,10 +36,10 @@ export class ClaudeSubagentConverter {
 
   #idOf = (nativeId: string): string => publicActivityId(this.#nativeSessionId, 'subagent', nativeId);
 
+  /** Its tools are not reported like those of the session. */
   #newTurn(turnId: string): ClaudeTurn {
-    const { workingDirectory, ...resolvers } = this.#options;
-    const files = new ClaudeFileTracker({ workingDirectory, ...resolvers });
-    return new ClaudeTurn(turnId, 'unknown_native', { workingDirectory, ...resolvers, files });
+    const files = new ClaudeFileTracker(this.#options);
+    return new ClaudeTurn(turnId, 'unknown_native', { ...this.#options, onMcpToolLifecycle: undefined, files });
   }
 }
 
