@@ -3,4 +3,4 @@ import { installPackages, installSystemPackages, root, run, runtime, runtimeEnvi
 
 installPackages();
 installSystemPackages({ forTests: true });
-run(runtime, ['--expose-gc', join(root, 'dev/bench/main.ts'), ...process.argv.slice(2)], { env: runtimeEnvironment });
+run(runtime, ['--expose-gc', join(root, 'test/bench/main.ts'), ...process.argv.slice(2)], { env: runtimeEnvironment });

@@ -1,6 +1,7 @@
 /** `npm run bench [names]`: what our own pieces take beside something known, as ratios. */
 const benches: Record<string, () => Promise<void>> = {
   codecs: async () => (await import('./codecs.ts')).benchCodecs(),
+  conversion: async () => (await import('#main/local-cli-chat/adapters/unified/conversion.bench.ts')).benchConversion(),
 };
 
 const chosen = process.argv.slice(2);
