@@ -15,6 +15,7 @@ import { type AgentListener, AgentLink, ProcessGone, type StopIntent } from '../
 import { PermissionModeState } from '../runtime/permission-modes.ts';
 import type { ProcessSlot } from '../runtime/process-slot.ts';
 import type { RuntimeLifecycleManager, SupervisedSession } from '../runtime/runtime-lifecycle-manager.ts';
+import { UnifiedEventReducer } from '../runtime/unified-event-reducer.ts';
 import { SessionExecutionError } from './execution-errors.ts';
 import type {
   DispatchOutcome,
@@ -35,8 +36,6 @@ import type {
   RuntimeFeature,
   RuntimeFeatureFactory,
   RuntimeRecord,
-  SessionReducer,
-  SessionReducerOptions,
 } from './ports.ts';
 import { type QueuedMessage, type QueueRuntimePort, SessionInputQueue } from './session-input-queue.ts';
 import type { DispatchContext } from './submit-message.ts';
@@ -62,7 +61,6 @@ export interface RuntimeHost {
   readonly lifecycle: RuntimeLifecycleManager;
   readonly interactions: InteractionPort;
   readonly features: readonly RuntimeFeatureFactory[];
-  createReducer(options: SessionReducerOptions): SessionReducer;
   /** Fails when the agent is not installed. */
   launchTarget(vendorType: VendorType): { executablePath?: string; registrationId?: string };
   launch(request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks, caller?: Caller): Promise<NativeRuntimeHandle>;
@@ -123,7 +121,7 @@ export class SessionRuntimeRecord
   readonly #host: RuntimeHost;
   readonly #nativeSessionId: string | undefined;
   /** Made when the first process tells which session it works on. */
-  #reducer!: SessionReducer;
+  #reducer!: UnifiedEventReducer;
   #features: readonly RuntimeFeature[] = [];
   #link?: AgentLink;
   #unbindPrompts = (): void => {};
@@ -154,6 +152,10 @@ export class SessionRuntimeRecord
 
   get snapshot(): Readonly<RuntimeSnapshot> {
     return this.#reducer.snapshot;
+  }
+
+  getSnapshot(): RuntimeSnapshot {
+    return this.#reducer.getSnapshot();
   }
 
   get session(): SessionRef {
@@ -302,7 +304,7 @@ export class SessionRuntimeRecord
       session: this.session,
       runtimeInstanceId: runtime.runtimeInstanceId,
       permission: this.permission,
-      getSnapshot: () => this.#reducer.getSnapshot(),
+      getSnapshot: () => this.getSnapshot(),
       publishInteractions: (interactions) => this.publish({ type: 'interaction.changed', interactions }),
     });
     this.#show('running');
@@ -314,7 +316,7 @@ export class SessionRuntimeRecord
   async #begin(runtime: NativeRuntimeHandle): Promise<void> {
     const { session, runtimeInstanceId, appliedRouteEvidence, initialContextUsage } = runtime;
     await this.#host.enter(this, session);
-    this.#reducer = this.#host.createReducer({
+    this.#reducer = new UnifiedEventReducer({
       session,
       runtimeInstanceId,
       permissionMode: this.permission.getModeForNextTurn(),

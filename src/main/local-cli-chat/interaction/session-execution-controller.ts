@@ -50,7 +50,6 @@ export interface ExistingSessionContext extends Partial<SelectionChoice> {
 export interface SessionExecutionOptions
   extends
     Pick<RuntimeHost, 'revisionClock' | 'outlet' | 'diagnostics' | 'lifecycle' | 'interactions' | 'features'>,
-    Pick<RuntimeHost, 'createReducer'>,
     Pick<SubmitMessageOptions, 'drafts' | 'resources' | 'commands' | 'nativeInputMapper' | 'limitGate'>,
     Pick<SubmitMessageOptions, 'resolveDefaultPermissionMode' | 'remoteAdmission' | 'recordMessageSent'> {
   clock?: Clock;
@@ -141,7 +140,6 @@ export class SessionExecutionController implements SessionExecution {
     this.#host = {
       ...options,
       clock,
-      createReducer: (reducerOptions) => options.createReducer(reducerOptions),
       launchTarget: (vendorType) => this.#launchTarget(vendorType),
       launch: (request, callbacks, caller) => options.runtimeFactory.start(request, callbacks, caller),
       enter: (record, session) => this.#enter(record, session),
@@ -179,7 +177,7 @@ export class SessionExecutionController implements SessionExecution {
   }
 
   getRuntimeSnapshot(session: SessionRef): RuntimeSnapshot | undefined {
-    return structuredClone(this.getRuntime(session)?.snapshot);
+    return this.getRuntime(session)?.getSnapshot();
   }
 
   getRuntimeWorkingDirectory(session: SessionRef): string | undefined {
@@ -187,9 +185,9 @@ export class SessionExecutionController implements SessionExecution {
   }
 
   getRuntimeSubagentTurns(session: SessionRef, activityId: string): SubagentTurn['turn'][] | undefined {
-    const turns = this.getRuntime(session)?.snapshot.subagentTurns ?? [];
+    const turns = this.getRuntimeSnapshot(session)?.subagentTurns ?? [];
     const own = turns.find((subagent) => subagent.activityId === activityId && subagent.turn.status === 'running');
-    return own && [structuredClone(own.turn)];
+    return own && [own.turn];
   }
 
   getPersistenceMode(session: SessionRef): PersistenceMode {

@@ -303,12 +303,12 @@ export class SessionInputQueue<Context> {
       this.#port.report({ level: 'error', event: 'turn.cancel.convergence_failed', runtimeInstanceId, turnId });
     }
     this.#giveUp(cancel);
-    void this.#advance();
   }
 
   #giveUp({ turnId }: Cancel): void {
     this.#endCancel();
     this.#port.publish({ type: 'turn.stopping.changed', turnId, stopping: false });
+    void this.#advance();
   }
 
   #endCancel(): void {

@@ -146,17 +146,6 @@ function check(world: World): void {
     demand(resisting || !world.endedAccounts.has(account), 'a process outlives its sign-in');
   }
   for (const { sent } of world.submits) demand(sent <= 1, 'a message was sent twice');
-  for (const session of SESSIONS) {
-    const snapshot = world.controller.getRuntime(sessionOf(session))?.snapshot;
-    const shown = world.page.get(session) ?? snapshot;
-    demand(!snapshot || withoutText(shown) === withoutText(snapshot), 'the page shows another state');
-  }
-}
-
-/** Text reaches the page a little later than the rest, and the process's own marks with the next change. */
-function withoutText(snapshot?: Readonly<RuntimeSnapshot>): string {
-  const late = new Set(['text', 'appliedRouteEvidence', 'runtimeInstanceId']);
-  return JSON.stringify(snapshot, (key, value: unknown) => (late.has(key) ? undefined : value));
 }
 
 /** The outside answers, the agents work on and the user cancels what hangs, until nothing is left to do. */
@@ -200,15 +189,20 @@ async function comeToRest(world: World): Promise<void> {
     demand(agent.resisting || first?.answers[0] === 'accepted', 'a refused draft leaves a process behind');
   }
   for (const session of SESSIONS) {
-    const snapshot = world.controller.getRuntime(sessionOf(session))?.snapshot;
+    const snapshot = world.controller.getRuntimeSnapshot(sessionOf(session));
     if (!snapshot) continue;
     const expected = world.agentOf(session) ? ['running'] : ['sleeping', 'stopped'];
     demand(expected.includes(snapshot.processState), 'the process state is wrong');
     demand(snapshot.queue.length === 0, 'a message stays in the queue');
     demand(snapshot.currentTurn?.status !== 'running', 'a turn is shown that nobody runs');
-    const shown = world.page.get(session) ?? snapshot;
-    demand(isDeepStrictEqual(shown.currentTurn, snapshot.currentTurn), 'the page shows another text');
+    demand(isShown(snapshot, world.page.get(session)), 'the page shows another state');
   }
+}
+
+/** The marks of the process itself come with the next change. */
+function isShown(snapshot: RuntimeSnapshot, shown = snapshot): boolean {
+  const { appliedRouteEvidence, runtimeInstanceId } = snapshot;
+  return isDeepStrictEqual({ ...shown, appliedRouteEvidence, runtimeInstanceId }, snapshot);
 }
 
 async function proveUsable(world: World, session: string): Promise<void> {

@@ -46,6 +46,8 @@ export const cases: Record<string, string> = {
     'submit a, admit-succeeds, launch-succeeds, wait-10s, wait-10s, wait-10s, begin-turn a, wait-10s, wait-10s, wait-10s, submit a, admit-succeeds',
   'the agent ends a cancelled turn while its process is being stopped':
     'submit a, admit-succeeds, launch-succeeds, send-succeeds, begin-turn a, submit a, admit-succeeds, cancel-turn a, wait-5s, complete-turn a, stop-succeeds',
+  'a cancelled turn has ended when the agent refuses to cancel it':
+    'submit a, admit-succeeds, launch-succeeds, begin-turn a 5, change-supplier a 3, cancel-turn a 1, change-fields, complete-turn a 5, interrupt-stays-unclear',
   'the agent answers neither the interrupt nor the stop':
     'submit a, admit-succeeds, launch-succeeds, send-succeeds, submit a, admit-succeeds, go-deaf a',
   'the agent begins a turn between the wish to restart it and the restart':

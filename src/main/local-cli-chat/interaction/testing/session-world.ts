@@ -1,16 +1,15 @@
 /** The page, the agents, the services and the clock around one controller. Nothing happens until a history says so. */
 import type { Clock } from '#app-shared/base/clock.ts';
-import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
+import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession, RuntimeSnapshot, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { TurnStatus } from '#shared-types/local-cli-chat/turns.ts';
+import type { TurnStatus, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
-import { OrderedDelivery } from '../../runtime/ordered-delivery.ts';
+import { BatchingEventOutlet, ProcessRevisionClock } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
 import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../native-runtime.ts';
 import { SessionExecutionController } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
-import { bareTurn, PlainReducer } from './plain-reducer.ts';
 
 export type Answer = 'succeeds' | 'fails' | 'stays-unclear';
 
@@ -143,6 +142,7 @@ export class World implements Clock {
   readonly interrupted = new Set<string>();
   readonly endedAccounts = new Set<string>();
   readonly page = new Map<string, RuntimeSnapshot>();
+  readonly turnEnds = new Map<string, TurnStatus>();
   /** Why the host stops a process, by its id. */
   readonly intents = new Map<string, unknown>();
   readonly controller: SessionExecutionController;
@@ -154,13 +154,14 @@ export class World implements Clock {
   #counter = 0;
   #revision = 0;
   readonly #timers = new Set<{ at: number; task: () => void }>();
-  readonly #events = new OrderedDelivery<UnifiedEvent>();
   readonly #drafts = new Map<string, DraftSession>();
 
   constructor() {
-    this.#events.open((event) => this.#receive(event));
+    const outlet = new BatchingEventOutlet(this);
+    outlet.setSink((batch) => {
+      for (const event of batch) this.#receive(event);
+    });
     const diagnostics = { ...noopLocalCliDiagnostics, emit: (record: DiagnosticRecord) => this.#note(record) };
-    let revision = 0;
     const supplier = (supplierId: string) => ({
       supplierId,
       displayName: supplierId,
@@ -172,8 +173,8 @@ export class World implements Clock {
     this.controller = new SessionExecutionController({
       clock: this,
       diagnostics,
-      revisionClock: { current: () => revision, next: () => ++revision },
-      outlet: { emit: (events) => this.#events.push(...events), setSink: () => {} },
+      revisionClock: new ProcessRevisionClock(),
+      outlet,
       lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
       interactions: {
         registerRuntime: () => () => {},
@@ -181,7 +182,6 @@ export class World implements Clock {
         cancelNative: () => {},
       },
       features: [],
-      createReducer: (options) => new PlainReducer(options),
       runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
       managedCliRegistry: {
         getLaunchTarget: () => ({ ok: true, executablePath: '/agent', registrationId: 'claude_code:1' }),
@@ -369,7 +369,8 @@ export class World implements Clock {
     if (!('runtimeInstanceId' in event)) return;
     const { nativeSessionId } = event.session;
     if (event.type === 'runtime.snapshot.changed') this.page.set(nativeSessionId, event.snapshot);
-    if (event.type === 'item.delta') addText(this.page.get(nativeSessionId), event.itemId, event.delta.text);
+    if (event.type === 'item.delta') this.#addText(nativeSessionId, event);
+    if (event.type === 'turn.completed') this.turnEnds.set(nativeSessionId, event.status);
     if (event.type === 'input.accepted' && this.settled.has(event.operationId)) this.unwanted.add(event.turnId);
     if (event.type === 'input.accepted' || event.type === 'input.settled') this.settled.add(event.operationId);
     const isLoss = event.type === 'input.settled' && event.status === 'failed';
@@ -379,10 +380,20 @@ export class World implements Clock {
     atNextEvent?.();
   }
 
+  #addText(session: string, { itemId, delta }: UnifiedEventOf<'item.delta'>): void {
+    const snapshot = this.page.get(session);
+    const turn = snapshot?.currentTurn;
+    if (!turn) return;
+    const items = turn.items.map((item) =>
+      item.itemId === itemId && item.type === 'plan' ? { ...item, text: item.text + delta.text } : item,
+    );
+    this.page.set(session, { ...snapshot, currentTurn: { ...turn, items } });
+  }
+
   /** Only a crash, a cut-off turn or a sign-out may cost a message that nobody cancelled. */
   #expectLoss(session: SessionRef): void {
     const agent = this.agents.findLast((one) => isSameSession(one.session, session))!;
-    const turnCutOff = this.page.get(session.nativeSessionId)?.currentTurn?.status === 'interrupted';
+    const turnCutOff = this.turnEnds.get(session.nativeSessionId) === 'interrupted';
     const isStopped = this.intents.has(agent.runtimeInstanceId);
     if (isStopped && agent.isSignedIn && !turnCutOff && !this.isDraft(agent))
       this.fail('a message was given up without need');
@@ -395,7 +406,4 @@ export class World implements Clock {
 
 export const sessionOf = (nativeSessionId: string): SessionRef => ({ vendorType: 'claude_code', nativeSessionId });
 
-function addText(snapshot: RuntimeSnapshot | undefined, itemId: string, text: string): void {
-  const item = snapshot?.currentTurn?.items.find((one) => one.itemId === itemId);
-  if (item?.type === 'plan') item.text += text;
-}
+export const bareTurn = (turnId: string): UnifiedTurn => ({ turnId, status: 'running', itemsView: 'full', items: [] });
