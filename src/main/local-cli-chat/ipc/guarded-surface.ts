@@ -1,0 +1,135 @@
+import {
+  type ArgumentsOf,
+  channelOf,
+  type Family,
+  type Operation,
+  type OperationName,
+  type ResultOf,
+} from '#shared-types/catalogue.ts';
+import { type Codec, mended, RuntimeCodecError } from '#shared-types/codec.ts';
+import {
+  authenticationRequiredResult,
+  type FailedResult,
+  invalidBridgeResponse,
+  invalidRequestResult,
+  LocalCliOperationError,
+  requestFailedResult,
+  unsupportedCapabilityResult,
+} from '#shared-types/local-cli-chat/errors.ts';
+import type { Sender } from '#desktop/index.ts';
+import type { PageChannels } from '../../page-channels.ts';
+import type {
+  AuthorizationLease,
+  AuthorizationLeases,
+  FrameIdentity,
+  LocalCliAuthenticationGuard,
+  RendererAuthorization,
+} from '../authentication/index.ts';
+import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
+
+/** For whom an operation runs. */
+export interface OperationRequest extends RendererAuthorization {
+  readonly lease: AuthorizationLease;
+}
+
+type Answer<Entry> = ResultOf<Entry> | undefined | Promise<ResultOf<Entry> | undefined>;
+
+/**
+ * The work behind a family's entries: each takes the checked input, where the entry has one, and the request. What is
+ * missing, or answers nothing, is told to the page as unsupported.
+ */
+export type GuardedOperations<Entries extends Family> = {
+  readonly [Name in OperationName<Entries>]?: (
+    ...values: [...input: ArgumentsOf<Entries[Name]>, request: OperationRequest]
+  ) => Answer<Entries[Name]>;
+};
+
+/** The work behind the entries that ask for no sign-in. */
+export type OpenOperations<Entries extends Family> = {
+  readonly [Name in OperationName<Entries>]?: (
+    ...values: [...input: ArgumentsOf<Entries[Name]>, frame: FrameIdentity]
+  ) => Answer<Entries[Name]>;
+};
+
+export interface GuardedSurfaceOptions {
+  readonly channels: PageChannels;
+  readonly guard: LocalCliAuthenticationGuard;
+  readonly leases: AuthorizationLeases;
+  /** Nothing when the sender may not speak at all. */
+  identify(sender: Sender): FrameIdentity | undefined;
+  readonly diagnostics: LocalCliDiagnostics;
+  /** Answers made of many parts, of which one odd value must not hide the others. */
+  readonly collections?: ReadonlySet<Codec<unknown>>;
+}
+
+type Work = (...values: unknown[]) => unknown;
+
+/** The only way of the pages into the services: every request takes the same steps, as its entry asks for them. */
+export class GuardedSurface {
+  readonly #options: GuardedSurfaceOptions;
+
+  constructor(options: GuardedSurfaceOptions) {
+    this.#options = options;
+  }
+
+  serve<Entries extends Family>(
+    family: string,
+    entries: Entries,
+    operations: GuardedOperations<Entries>,
+    openOperations: OpenOperations<Entries> = {},
+  ): void {
+    for (const [name, entry] of Object.entries(entries)) {
+      if (entry.kind === 'stream') continue;
+      const members: object = entry.admission === 'open' ? openOperations : operations;
+      const work = (members as Record<string, Work | undefined>)[name];
+      this.#options.channels.handle(channelOf(family, name), async (sender, ...values) => {
+        const answer = await this.#run(entry, work, sender, values).catch((failure: unknown) => {
+          this.#options.diagnostics.emit({ level: 'warn', event: 'request.failed', operation: name, error: failure });
+          return toFailedResult(failure);
+        });
+        return this.#check(answer ?? unsupportedCapabilityResult(), entry.result);
+      });
+    }
+  }
+
+  async #run(entry: Operation, work: Work | undefined, sender: Sender, values: unknown[]): Promise<unknown> {
+    const { guard, identify } = this.#options;
+    const frame = identify(sender);
+    const isOpen = entry.admission === 'open';
+    const signedIn = frame && !isOpen ? guard.authorize(frame) : undefined;
+    if (!frame || !(isOpen || signedIn)) return authenticationRequiredResult();
+
+    const input = entry.input?.adopt(values[0]);
+    if (values.length !== (input ? 1 : 0) || input?.success === false) return invalidRequestResult();
+    const checked = input ? [input.data] : [];
+    return signedIn ? this.#runLeased(entry, work, signedIn, checked) : work?.(...checked, frame);
+  }
+
+  async #runLeased(
+    { admission }: Operation,
+    work: Work | undefined,
+    { accountId, authEpoch, windowId }: RendererAuthorization,
+    input: unknown[],
+  ): Promise<unknown> {
+    const { guard, leases } = this.#options;
+    const lease = leases.acquire({ windowId, authEpoch }, admission === 'leased');
+    try {
+      const answer = await work?.(...input, { accountId, authEpoch, windowId, lease });
+      // Nobody gets to see what was asked for under another sign-in.
+      return guard.isEpochAuthorized(windowId, authEpoch) ? answer : authenticationRequiredResult();
+    } finally {
+      lease.release();
+    }
+  }
+
+  #check(answer: unknown, codec: Codec<unknown>): unknown {
+    if (this.#options.collections?.has(codec)) return mended(codec, answer) ?? invalidBridgeResponse();
+    const checked = codec.safeParse(answer);
+    return checked.success ? checked.data : invalidBridgeResponse();
+  }
+}
+
+function toFailedResult(failure: unknown): FailedResult {
+  if (failure instanceof LocalCliOperationError) return { ok: false, error: failure.errorInfo };
+  return failure instanceof RuntimeCodecError ? invalidRequestResult() : requestFailedResult();
+}

@@ -1,0 +1,37 @@
+import { hostLocale, message } from '#app-shared/messages/messages.ts';
+import type { DesktopServices } from '#desktop/services/index.ts';
+import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type { RendererDiagnostic } from '#shared-types/local-cli-chat/internal-codecs.ts';
+import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import { computeSessionHash, type LocalCliDiagnostics } from '../diagnostics/index.ts';
+import type { GuardedOperations } from './guarded-surface.ts';
+import { readLocalImage } from './local-image.ts';
+
+export interface HostOperationsOptions {
+  readonly desktop: Pick<DesktopServices, 'dialogs' | 'locale'>;
+  readonly diagnostics: LocalCliDiagnostics;
+}
+
+/** What the host does for the page by itself. */
+export const createHostOperations = ({ desktop, diagnostics }: HostOperationsOptions) =>
+  ({
+    async selectWorkingDirectory() {
+      const title = message(hostLocale(desktop.locale), 'localCliChat.chooseWorkingDirectory');
+      const [workingDirectory] = await desktop.dialogs.open({ title, select: 'folder' });
+      return succeeded(workingDirectory === undefined ? undefined : { workingDirectory });
+    },
+
+    readLocalImage: async ({ path, mimeType }) => succeeded(await readLocalImage(path, mimeType)),
+
+    recordRendererDiagnostic(diagnostic, { windowId }) {
+      diagnostics.emit({ ...withoutSessionIds(diagnostic), windowId });
+      return succeeded(undefined);
+    },
+  }) satisfies GuardedOperations<LocalCliChatChannels>;
+
+const withoutSessionIds = ({ nativeSessionId, activeSessionKey, level = 'debug', ...fields }: RendererDiagnostic) => ({
+  ...fields,
+  level,
+  ...(nativeSessionId !== undefined && { sessionHash: computeSessionHash(nativeSessionId) }),
+  ...(activeSessionKey !== undefined && { activeSessionHash: computeSessionHash(activeSessionKey) }),
+});

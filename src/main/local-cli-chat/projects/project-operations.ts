@@ -1,0 +1,38 @@
+import type { Opener } from '#desktop/services/index.ts';
+import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import type { SessionIndex } from '../history/index.ts';
+import { catalogResult } from '../ipc/catalog-result.ts';
+import type { GuardedOperations } from '../ipc/guarded-surface.ts';
+import { type ProjectCoordinator, projectFailure } from './project-coordinator.ts';
+import { ProjectDirectoryOpener } from './project-directory-opener.ts';
+
+export interface ProjectOperationsOptions {
+  readonly projects: ProjectCoordinator;
+  readonly sessionIndex: Pick<SessionIndex, 'resolveActiveWorkingDirectoryGroup'>;
+  readonly opener: Pick<Opener, 'openPath'>;
+}
+
+export function createProjectOperations({ projects, sessionIndex, opener }: ProjectOperationsOptions) {
+  const directories = new ProjectDirectoryOpener(projects, (path) => opener.openPath(path));
+  const projectResult = <T>(work: () => Promise<T>) => catalogResult('project_catalog_unavailable', work);
+  return {
+    listProjects: ({ accountId }) => projectResult(() => projects.list(accountId)),
+
+    createProject: ({ name, workingDirectory, workingDirectoryGroupKey = '' }, { accountId }) =>
+      projectResult(async () => {
+        const directory =
+          workingDirectory ??
+          (await sessionIndex.resolveActiveWorkingDirectoryGroup(workingDirectoryGroupKey, accountId));
+        if (!directory) throw projectFailure('working_directory_missing');
+        return projects.create(accountId, name, directory);
+      }),
+
+    updateProject: (change, { accountId }) => projectResult(() => projects.update(accountId, change)),
+
+    async openProjectDirectory(request, { accountId }) {
+      await directories.open(accountId, request);
+      return succeeded(undefined);
+    },
+  } satisfies GuardedOperations<LocalCliChatChannels>;
+}
