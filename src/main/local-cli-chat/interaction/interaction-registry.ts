@@ -57,12 +57,14 @@ export class InteractionRegistry implements InteractionPort {
   /** The agent no longer wants to know. */
   cancelNative(runtimeInstanceId: string, nativeRequestId: string | number): void {
     const runtime = this.#runtimes.get(runtimeInstanceId);
-    const withdrawn = [...(runtime?.open ?? [])].find(([, interaction]) => interaction.nativeRequestId === nativeRequestId);
+    const withdrawn = [...(runtime?.open ?? [])].find(
+      ([, interaction]) => interaction.nativeRequestId === nativeRequestId,
+    );
     if (runtime && withdrawn) this.#expire(runtime, ...withdrawn);
   }
 
   clearAll(): void {
-    for (const runtime of [...this.#runtimes.values()]) this.#clear(runtime);
+    for (const runtime of this.#runtimes.values()) this.#clear(runtime);
   }
 
   getRuntimeSnapshots(): RuntimeSnapshot[] {
@@ -74,7 +76,7 @@ export class InteractionRegistry implements InteractionPort {
   }
 
   #clear(runtime: RegisteredRuntime): void {
-    for (const [interactionId, interaction] of [...runtime.open]) this.#expire(runtime, interactionId, interaction);
+    for (const [interactionId, interaction] of runtime.open) this.#expire(runtime, interactionId, interaction);
     const { runtimeInstanceId } = runtime.binding;
     if (this.#runtimes.get(runtimeInstanceId) === runtime) this.#runtimes.delete(runtimeInstanceId);
   }

@@ -41,9 +41,11 @@ function conversation(isOneTurn: boolean): (index: number) => void {
       say({ type: 'turn.started', turn: { turnId, status: 'running', itemsView: 'full', items: [] } });
     }
     const itemId = `item-${index}`;
-    const tool = { type: 'tool_call', callId: itemId, toolName: 'Read', actor: 'tool' } as const;
-    const answer = { type: 'assistant_message', parts: [], stage: 'progress' } as const;
-    const item: UnifiedContentItem = { itemId, turnId, status: 'running', ...(index % 2 === 0 ? tool : answer) };
+    const common = { itemId, turnId, status: 'running' } as const;
+    const item: UnifiedContentItem =
+      index % 2 === 0
+        ? { ...common, type: 'tool_call', callId: itemId, toolName: 'Read', actor: 'tool' }
+        : { ...common, type: 'assistant_message', parts: [], stage: 'progress' };
     say({ type: 'item.started', turnId, item });
     if (item.type === 'assistant_message') {
       for (let word = 0; word < 20; word++) {

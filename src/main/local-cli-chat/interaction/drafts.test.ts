@@ -1,0 +1,88 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { PathStyle } from '#app-shared/base/paths.ts';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
+import { DefaultDraftWorkingDirectory } from './default-draft-working-directory.ts';
+import { DraftSessionController, draftTitle } from './draft-session-controller.ts';
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'drafts-'));
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+const file = (resourceId: string, name = resourceId): ResourceDescriptor => ({
+  resourceId,
+  kind: 'file',
+  name,
+  preview: 'none',
+  availability: 'available',
+});
+
+test.each([
+  ['one\u2028two\tthree   four\n', [], 'one two three four'],
+  [' \n\u0007 ', [], ''],
+  [' \n\u0007 ', [file('a')], '文件'],
+  ['🇨🇳'.repeat(60), [], '🇨🇳'.repeat(50)],
+  ['half \ud83d character', [], 'half character'],
+])('a chat that begins with %j is titled after it', (text, resources, title) => {
+  expect(draftTitle(text, resources)).toBe(title);
+});
+
+test('a draft changes only while nothing happens to it, and not at all once it is a session', () => {
+  const drafts = new DraftSessionController();
+  const session = { vendorType: 'claude_code', nativeSessionId: 'session-1' } as const;
+  const request = { operationId: 'o', supplierId: ' s ', modelId: 'm', permissionMode: 'ask' } as const;
+  const place = { vendorType: 'claude_code', catalogRevision: 1, workingDirectory: '/work' } as const;
+  expect(() => drafts.create({ ...request, modelId: ' ' }, place, { accountId: 'ada' })).toThrow('model_unavailable');
+  const { draftId, ...draft } = drafts.create(request, place, { accountId: 'ada' });
+  expect(draft).toMatchObject({ supplierId: 's', persistenceMode: 'persistent', resources: [] });
+
+  drafts.beginOperation(draftId, 'submit');
+  expect(() => drafts.changePermissionMode(draftId, 'full_access')).toThrow('busy');
+  drafts.addRegisteredFiles(draftId, [{ resource: file('a') }, { resource: file('b') }]);
+  drafts.addRegisteredFiles(draftId, [{ resource: file('a', 'new') }]);
+  expect(drafts.get(draftId)?.resources.map(({ name }) => name)).toEqual(['new', 'b']);
+  drafts.endOperation(draftId, true);
+  expect(() => drafts.beginOperation(draftId, 'submit')).toThrow('busy');
+
+  expect(drafts.lockAccepted(draftId, session)).toMatchObject({ workingDirectory: '/work', title: '文件' });
+  expect(drafts.lockAccepted(draftId, session).session).toEqual(session);
+  expect(() => drafts.lockAccepted(draftId, { ...session, nativeSessionId: 'another' })).toThrow('draft_locked');
+  expect(() => drafts.updateEditor(draftId, '', [])).toThrow('draft_locked');
+});
+
+test('each new chat gets a folder of its own, the same for everything about that chat', async () => {
+  const now = () => new Date(2026, 0, 2);
+  const directories = new DefaultDraftWorkingDirectory({ documentsDirectory: folder, homeDirectory: '/home/ada', now });
+  const [first, again, second] = await Promise.all(['chat', 'chat', ' '].map((id) => directories.resolve(id)));
+  const day = join(folder, 'Varlune', '2026-01-02');
+  expect(new Set([first, second])).toEqual(new Set([join(day, 'new-chat'), join(day, 'new-chat-2')]));
+  expect(again).toBe(first);
+  expect(await directories.resolve()).toBe(join(day, 'new-chat-3'));
+
+  const failures: unknown[] = [];
+  const documentsDirectory = join(folder, 'a-file');
+  await writeFile(documentsDirectory, '');
+  const homeDirectory = '/home/ada';
+  const onFallback = (error: unknown) => void failures.push(error);
+  const unusable = new DefaultDraftWorkingDirectory({ documentsDirectory, homeDirectory, onFallback });
+  expect(await unusable.resolve('chat')).toBe(homeDirectory);
+  expect(await unusable.resolve('chat')).toBe(homeDirectory);
+  expect(failures).toHaveLength(1);
+});
+
+test.each<[string, string, PathStyle, boolean]>([
+  ['/home/ada/Documents', '/home/ada/Documents/Varlune/2025-01-01/new-chat-7', 'posix', true],
+  ['/home/ada/Documents', '/home/ada/Documents/Varlune/2025-01-01/new-chat/src', 'posix', true],
+  ['/home/ada/Documents', '/home/ada/Documents/Varlune/2025-01-01', 'posix', false],
+  ['/home/ada/Documents', '/home/ada/Documents/Varlune/2025-01-01/new-chatter', 'posix', false],
+  ['/home/ada/Documents', '/home/ada/Documents/Varlune/notes/new-chat', 'posix', false],
+  ['/home/ada/Documents', '/home/ada/Documents/Varlune2025-01-01/new-chat', 'posix', false],
+  ['C:\\Users\\Ada\\Documents', 'c:\\users\\ada\\documents\\varlune\\2025-01-01\\new-chat', 'windows', true],
+])('below %s, %s was made for a chat: %s %s', (documentsDirectory, directory, style, expected) => {
+  const directories = new DefaultDraftWorkingDirectory({ documentsDirectory, homeDirectory: '/' });
+  expect(directories.isImplicitWorkingDirectory(directory, style)).toBe(expected);
+});

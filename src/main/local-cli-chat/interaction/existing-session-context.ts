@@ -1,0 +1,60 @@
+import { stat } from 'node:fs/promises';
+import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { SessionIndexEntry } from '../history/index.ts';
+import type { SelectionCatalog } from './selection-options.ts';
+import type { ExistingSessionContext } from './session-execution-controller.ts';
+
+export interface StoredSessionContext extends ExistingSessionContext {
+  /** The agent itself does not list the session yet. */
+  acceptedRuntimeProjection?: true;
+}
+
+export interface ExistingSessionContextOptions {
+  /** Of the account that is signed in. */
+  findSession(session: SessionRef): Promise<SessionIndexEntry | undefined>;
+  findStoredSelection(session: SessionRef): Promise<SelectionChoice | undefined>;
+  findProjectRoot(session: SessionRef, workingDirectory: string): Promise<string | undefined>;
+  resolveDefaultPermissionMode(): Promise<PermissionMode>;
+  catalog: Pick<SelectionCatalog, 'normalizeSelection' | 'getProductDefault'>;
+}
+
+/** Tells where and with what a stored session goes on. */
+export class ExistingSessionContextResolver {
+  readonly #options: ExistingSessionContextOptions;
+
+  constructor(options: ExistingSessionContextOptions) {
+    this.#options = options;
+  }
+
+  async resolve(session: SessionRef): Promise<StoredSessionContext | undefined> {
+    const { findSession, findProjectRoot, resolveDefaultPermissionMode } = this.#options;
+    const entry = await findSession(session);
+    if (!entry) return undefined;
+    const { workingDirectory, locator } = entry;
+    const projectRoot = await findProjectRoot(session, workingDirectory);
+    const canSend = await isDirectory(workingDirectory);
+    return {
+      ...(await this.#selectionOf(session)),
+      permissionMode: await resolveDefaultPermissionMode(),
+      workingDirectory,
+      ...(projectRoot !== undefined && { projectRoot }),
+      sendability: { canSend, ...(!canSend && { reason: 'working_directory_missing' }) },
+      ...(locator.kind === 'accepted_runtime' && { acceptedRuntimeProjection: true }),
+    };
+  }
+
+  async #selectionOf(session: SessionRef): Promise<SelectionChoice | undefined> {
+    const { catalog, findStoredSelection } = this.#options;
+    const { vendorType } = session;
+    const selection = await findStoredSelection(session);
+    const known = selection && (await catalog.normalizeSelection({ vendorType, selection }));
+    return known ?? catalog.getProductDefault({ vendorType });
+  }
+}
+
+export const isDirectory = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );

@@ -1,0 +1,304 @@
+import { Scope } from '#app-shared/base/scope.ts';
+import { errorResult, type ResultEnvelope, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
+import type { RegisterInputFilesPayload } from '#shared-types/local-cli-chat/internal-codecs.ts';
+import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
+import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
+import type {
+  ComposerCommand,
+  ExecutionSelectionOptions,
+  NewSessionSelection,
+  RegisteredInputFile,
+  ResolvedExecutionSelection,
+  SubmitMessageResult,
+} from '#shared-types/local-cli-chat/results.ts';
+import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { DraftSession, SelectionChoice, WorkspaceSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import { DraftOperations, type DraftOperationsOptions } from './draft-operations.ts';
+import type { ExistingSessionContextResolver } from './existing-session-context.ts';
+import { InteractionRegistry } from './interaction-registry.ts';
+import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
+import type {
+  AuthorizationLease,
+  DraftPort,
+  InteractionBinding,
+  InteractionPort,
+  MessageOwner,
+  RevisionClock,
+  RuntimeRecord,
+  SessionDeletionPreparation,
+  SessionExecution,
+} from './ports.ts';
+import { executionSelectionOptions, firstAvailableSelection, type SelectionCatalog } from './selection-options.ts';
+
+/** A new chat that has no draft yet. */
+export interface ComposerContext {
+  contextId: string;
+  supplierId: string;
+  modelId: string;
+  workingDirectory: string;
+  projectRoot?: string;
+}
+
+export interface ComposerCommandRequest {
+  session?: SessionRef;
+  draftId?: string;
+  context?: Omit<ComposerContext, 'workingDirectory' | 'projectRoot'> & { workingDirectory?: string };
+  query?: string;
+}
+
+/** A session that keeps a mode of its own until the account's mode changes. */
+export interface LocalSessionExecution extends SessionExecution {
+  getRuntime(session: SessionRef): (RuntimeRecord & { accountModeAtStart?: PermissionMode }) | undefined;
+}
+
+export interface InteractionOperationsOptions extends Omit<DraftOperationsOptions, 'callerOf' | 'bumpRevision'> {
+  revisionClock: RevisionClock;
+  /** The controller gets its drafts and prompts from here. */
+  createExecution(ports: { drafts: DraftPort; interactions: InteractionPort }): LocalSessionExecution;
+  catalog: SelectionCatalog;
+  existingSessions: Pick<ExistingSessionContextResolver, 'resolve'>;
+  inputFiles: {
+    registerInputFiles(
+      payload: RegisterInputFilesPayload,
+      owner: MessageOwner,
+      session?: SessionRef,
+      lease?: AuthorizationLease,
+    ): Promise<ResultEnvelope<RegisteredInputFile[]>>;
+  };
+  composerCommands: {
+    list(
+      target: { session: SessionRef } | { draft: DraftSession } | { context: ComposerContext },
+      query: string,
+      lease?: AuthorizationLease,
+    ): Promise<ComposerCommand[]>;
+  };
+}
+
+/** Everything that the local chat asks of session execution. */
+export class InteractionOperations {
+  readonly drafts: DraftOperations;
+  readonly interactions = new InteractionRegistry();
+  readonly execution: LocalSessionExecution;
+  readonly #options: InteractionOperationsOptions;
+  #activeSession: SessionRef | undefined;
+  /** Renewed by every request, as only the newest one counts. */
+  readonly #activeSessionChoice = new Scope();
+  readonly #newSessionChoice = new Scope();
+
+  constructor(options: InteractionOperationsOptions) {
+    this.#options = options;
+    this.drafts = new DraftOperations({
+      ...options,
+      callerOf: (lease, operationId) => this.execution.callerOf(lease, operationId),
+      bumpRevision: () => this.#bumpRevision(),
+    });
+    this.execution = options.createExecution({
+      drafts: this.drafts,
+      interactions: {
+        registerRuntime: (binding) => this.#registerRuntime(binding),
+        open: (interaction) => this.interactions.open(interaction),
+        cancelNative: (runtimeInstanceId, requestId) => this.interactions.cancelNative(runtimeInstanceId, requestId),
+      },
+    });
+  }
+
+  /** What is unread, others know. */
+  getSnapshot(): ResultEnvelope<Omit<WorkspaceSnapshot, 'unread'>> {
+    return succeeded({
+      schemaVersion: 1,
+      revision: this.#options.revisionClock.current(),
+      ...(this.#activeSession && { activeSession: this.#activeSession }),
+      drafts: this.drafts.list(),
+      runtimes: this.interactions.getRuntimeSnapshots(),
+      capabilities: this.#options.getCapabilities(),
+    });
+  }
+
+  // ---- The session on screen ----
+
+  async setActiveSession(
+    { operationId, session }: { operationId: string; session?: SessionRef },
+    lease?: AuthorizationLease,
+  ): Promise<VoidResult> {
+    const latest = this.#activeSessionChoice.renew();
+    const { execution } = this;
+    const context = session && (await this.#options.existingSessions.resolve(session));
+    const record = session && execution.getRuntime(session);
+    if (session && !context && !record) return errorResult('native_session_missing');
+    if (!latest.isCurrent) return succeeded(undefined);
+    this.#activeSession = session;
+    this.#bumpRevision();
+    if (!session) return succeeded(undefined);
+    if (context && context.permissionMode !== record?.accountModeAtStart) {
+      const chosen = execution.setPermissionMode({ session, permissionMode: context.permissionMode });
+      if (!chosen.ok) return chosen;
+    }
+    const canStart = record !== undefined || !context?.acceptedRuntimeProjection;
+    // The first message will find the agent running. Should it not start, that message tells why.
+    if (canStart && context?.sendability.canSend !== false) {
+      void execution.prepareSessionRuntime(session, lease, operationId);
+    }
+    return succeeded(undefined);
+  }
+
+  async registerInputFiles(
+    payload: RegisterInputFilesPayload,
+    owner: MessageOwner,
+    lease?: AuthorizationLease,
+  ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
+    const { draftId, operationId } = payload;
+    const session = this.#activeSession;
+    if (draftId !== undefined && !this.drafts.get(draftId)) return errorResult('draft_missing');
+    if (draftId === undefined && !session) return errorResult('native_session_missing');
+    const caller = this.execution.callerOf(lease, operationId);
+    const registered = await this.#options.inputFiles.registerInputFiles(payload, owner, session, lease);
+    try {
+      caller.check();
+    } catch (reason) {
+      return toOperationFailure(reason);
+    }
+    if (!registered.ok || draftId === undefined) return registered;
+    const accepted = await this.drafts.acceptRegisteredFilesForTarget(draftId, registered.data);
+    return accepted.ok ? registered : accepted;
+  }
+
+  // ---- Choices ----
+
+  listExecutionSelectionOptions(): Promise<ResultEnvelope<ExecutionSelectionOptions>> {
+    return answerOf(() => executionSelectionOptions(this.#options.catalog).catch(refuseWithoutProvider));
+  }
+
+  resolveExecutionSelection({ session }: { session: SessionRef }): Promise<ResultEnvelope<ResolvedExecutionSelection>> {
+    const { catalog, existingSessions } = this.#options;
+    const inUse = (): SelectionChoice | undefined =>
+      this.execution.getRuntime(session)?.snapshot.selection ?? this.execution.getInactiveExecutionSelection(session);
+    const stored = () => existingSessions.resolve(session);
+    return answerOf(() =>
+      firstAvailableSelection(catalog, session.vendorType, [inUse, stored]).catch(refuseWithoutProvider),
+    );
+  }
+
+  async changeExecutionSelection(
+    request: SelectionChoice & { operationId: string; session?: SessionRef; draftId?: string },
+    lease?: AuthorizationLease,
+  ): Promise<VoidResult> {
+    const { session, draftId, ...wanted } = request;
+    if (session) return this.execution.changeExecutionSelection({ ...wanted, session }, lease);
+    if (draftId === undefined) return errorResult('invalid_request');
+    return this.drafts.changeExecutionSelection({ ...wanted, draftId }, lease);
+  }
+
+  setNewSessionExecutionSelection(
+    { operationId, vendorType, ...wanted }: NewSessionSelection & { operationId: string },
+    accountId: string,
+    lease?: AuthorizationLease,
+  ): Promise<VoidResult> {
+    return outcomeOf(async () => {
+      const { catalog } = this.#options;
+      if (vendorType !== 'claude_code') throw new Error('provider_unavailable');
+      const latest = this.#newSessionChoice.renew();
+      const caller = this.execution.callerOf(lease, operationId);
+      const selection = await catalog.normalizeSelection({ vendorType, selection: wanted });
+      if (!selection) throw new Error('provider_unavailable');
+      caller.check();
+      if (latest.isCurrent) await catalog.setNewSessionSelection({ accountId, vendorType, selection });
+    });
+  }
+
+  listComposerCommands(
+    { session, draftId, context, query = '' }: ComposerCommandRequest,
+    lease?: AuthorizationLease,
+  ): Promise<ResultEnvelope<ComposerCommand[]>> {
+    return answerOf(async () => {
+      const { composerCommands } = this.#options;
+      if (session) return composerCommands.list({ session }, query, lease);
+      if (context) return composerCommands.list({ context: await this.#located(context) }, query, lease);
+      const draft = draftId === undefined ? undefined : this.drafts.get(draftId);
+      if (!draft) throw new Error('native_session_missing');
+      return composerCommands.list({ draft }, query, lease);
+    });
+  }
+
+  // ---- Messages and prompts ----
+
+  submitMessage(
+    request: SubmitMessageRequest,
+    owner: MessageOwner = 0,
+    lease?: AuthorizationLease,
+    frame?: unknown,
+  ): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const send = () => this.execution.submitMessage(request, owner, lease, frame);
+    return request.draftId === undefined ? send() : this.drafts.submit(request.draftId, send);
+  }
+
+  respondToInteractionRequest({
+    session,
+    interactionId,
+    response,
+  }: {
+    session: SessionRef;
+    interactionId: string;
+    response: InteractionResponse;
+  }): Promise<VoidResult> {
+    return this.interactions.respond(session, interactionId, response);
+  }
+
+  clearPendingForWindow(): void {
+    this.interactions.clearAll();
+  }
+
+  // ---- The end of sessions ----
+
+  prepareSessionDeletion(session: SessionRef): Promise<SessionDeletionPreparation> {
+    return this.execution.prepareSessionDeletion(session);
+  }
+
+  commitSessionDeletion(session: SessionRef): void {
+    this.execution.commitSessionDeletion(session);
+    if (!this.#activeSession || !isSameSession(this.#activeSession, session)) return;
+    this.#activeSession = undefined;
+    this.#bumpRevision();
+  }
+
+  /** Ends what there is now. What the next sign-in begins meanwhile is not touched. */
+  async stopAll(): Promise<void> {
+    const stopped = this.execution.stopAll();
+    this.drafts.discardAll();
+    this.interactions.clearAll();
+    this.#activeSessionChoice.renew();
+    this.#activeSession = undefined;
+    this.#bumpRevision();
+    await stopped;
+  }
+
+  #registerRuntime(binding: InteractionBinding): () => void {
+    if (binding.revisionClock !== this.#options.revisionClock) throw new Error('revision_clock_mismatch');
+    this.#bumpRevision();
+    let unregister: (() => void) | undefined = this.interactions.registerRuntime(binding);
+    return () => {
+      if (!unregister) return;
+      unregister();
+      unregister = undefined;
+      this.#bumpRevision();
+    };
+  }
+
+  /** A chat without a folder of its own lists its commands for the one that its draft will get. */
+  async #located({
+    workingDirectory: chosen,
+    ...context
+  }: NonNullable<ComposerCommandRequest['context']>): Promise<ComposerContext> {
+    if (chosen?.trim()) return { ...context, workingDirectory: chosen, projectRoot: chosen };
+    const workingDirectory = await this.#options.defaultWorkingDirectory.resolve(context.contextId);
+    return { ...context, workingDirectory };
+  }
+
+  /** The workbench looks different now, and no event tells of it. */
+  #bumpRevision(): void {
+    this.#options.revisionClock.next();
+  }
+}
+
+function refuseWithoutProvider(): never {
+  throw new Error('provider_unavailable');
+}
