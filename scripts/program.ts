@@ -1,85 +1,99 @@
 // The command line of `npm start`: options, a profile of its own, and the stand-in service when no other is named.
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { accessSync, constants, mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
+import type { StandIns } from '#dev/start-stand-ins.ts';
 
 const USAGE = `npm start -- [options]
-  --profile DIR    keep every file of this run below DIR
-  --service URL    use this online service instead of the stand-in on this computer
-  --headless       show no window; no display is needed
-  --debug-port N   let a test drive the pages on this port (0 picks one)
-  --json           print one JSON line for each milestone`;
+  --profile DIR      keep every file of this run below DIR
+  --service URL      use this online service instead of the stand-in on this computer
+  --update-feed URL  look there for new releases of the program, as an installed one does
+  --headless         show no window; no display is needed
+  --debug-port N     let a test drive the pages on this port (0 picks one)
+  --json             print one JSON line for each milestone`;
 
-const { values: options } = readOptions();
+const options = readOptions();
 const ownHome = homedir();
 const profile = options.profile === undefined ? join(ownHome, '.varlune-start') : resolve(options.profile);
-if (options.profile !== undefined) moveHome(profile);
+let standIns: StandIns | undefined;
 
-try {
-  await start();
-} catch (error) {
-  console.error(error instanceof Error ? error.message : error);
-  process.exit(1);
+// One fault must not take the running agents with it.
+for (const event of ['uncaughtException', 'unhandledRejection']) {
+  process.on(event, (error) => console.error('[Host]', error));
 }
 
-async function start(): Promise<void> {
-  const serviceOrigin = options.service ?? process.env.VARLUNE_SERVICE_ORIGIN;
-  const standIns = serviceOrigin === undefined ? await startOwnService() : undefined;
+try {
+  makeWritable(profile);
+  if (options.profile !== undefined) moveHome(join(profile, 'home'));
+  await run();
+} catch (error) {
+  giveUp(error instanceof Error ? error.message : String(error));
+}
+
+async function run(): Promise<void> {
+  const debugPort = options['debug-port'] === undefined ? undefined : await freePort(options['debug-port']);
   const { startProgram } = await import('#main/index.ts');
-  const program = await startProgram({
-    serviceOrigin: serviceOrigin ?? standIns!.serviceOrigin,
-    resourcesDirectory: standIns && writeAuthority(standIns.certificateAuthority),
-    headless: options.headless,
-    debugPort: options['debug-port'] === undefined ? undefined : Number(options['debug-port']),
-  });
+  const program = await startProgram({ readSettings, headless: options.headless, debugPort });
+  if (!program) {
+    report('already_running', {});
+    process.exit(0);
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void program.quit());
   report('ready', {
     debugPort: program.debugPort,
-    service: serviceOrigin ?? standIns!.serviceOrigin,
+    service: options.service ?? standIns?.serviceOrigin,
     pid: process.pid,
   });
   if (standIns && !options.json) {
     console.log(`Varlune is open. Sign in with any e-mail address; the code appears here.
 For a model of your own without a key, add a custom provider with the address ${standIns.modelsUrl}`);
   }
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void program.quit());
-  await program.ended;
+
+  const { isRestartDue } = await program.ended;
   await standIns?.stop();
+  if (isRestartDue) {
+    const command = [...process.execArgv, ...process.argv.slice(1)];
+    spawn(process.execPath, command, { detached: true, stdio: 'ignore' }).unref();
+  }
   process.exit(0);
 }
 
-async function startOwnService() {
+async function readSettings() {
+  const updateFeed = options['update-feed'];
+  if (options.service) return { serviceOrigin: options.service, updateFeed };
   const { startStandIns } = await import('#dev/start-stand-ins.ts');
-  return startStandIns({
-    profile: join(profile, 'stand-ins'),
+  const folder = join(profile, 'stand-ins');
+  standIns = await startStandIns({
+    profile: folder,
     onSignInCode({ email, code }) {
       report('sign_in_code', { email, code });
       if (!options.json) console.log(`Sign-in code for ${email}: ${code}`);
     },
   });
-}
-
-/** Where the program looks for the authority that its service is signed by. */
-function writeAuthority(certificate: string): string {
-  const resources = join(profile, 'stand-ins');
-  mkdirSync(join(resources, 'certs'), { recursive: true });
-  writeFileSync(join(resources, 'certs/ca.crt'), certificate);
-  return resources;
+  mkdirSync(join(folder, 'certs'), { recursive: true });
+  writeFileSync(join(folder, 'certs/ca.crt'), standIns.certificateAuthority);
+  return { serviceOrigin: standIns.serviceOrigin, authorityFolder: folder, updateFeed };
 }
 
 function report(event: string, details: object): void {
   if (options.json) console.log(JSON.stringify({ event, ...details }));
 }
 
-/** The home folder decides where the program, the browser and the agents keep their files. */
-function moveHome(folder: string): void {
-  const home = join(folder, 'home');
+function makeWritable(folder: string): void {
   try {
-    mkdirSync(home, { recursive: true });
+    mkdirSync(folder, { recursive: true });
+    accessSync(folder, constants.W_OK);
   } catch (error) {
-    console.error(`The profile folder cannot be written: ${(error as Error).message}`);
-    process.exit(1);
+    throw new Error(`The profile folder cannot be written: ${(error as Error).message}`);
   }
+}
+
+/** The home folder decides where the program, the browser and the agents keep their files. */
+function moveHome(home: string): void {
+  makeWritable(home);
   process.env.npm_config_userconfig ??= join(ownHome, '.npmrc');
   process.env.HOME = home;
   process.env.USERPROFILE = home;
@@ -89,19 +103,37 @@ function moveHome(folder: string): void {
   for (const name of ['CODEX_HOME', 'CLAUDE_CONFIG_DIR']) delete process.env[name];
 }
 
+async function freePort(text: string): Promise<number> {
+  const port = Number(text);
+  if (!/^\d+$/.test(text) || port > 65535) throw new Error(`This is no port: ${text}`);
+  const server = createServer();
+  await new Promise<void>((free, taken) => {
+    server.once('error', () => taken(new Error(`Port ${port} is taken`)));
+    server.listen(port, '127.0.0.1', free);
+  });
+  await new Promise((closed) => server.close(closed));
+  return port;
+}
+
 function readOptions() {
   try {
-    return parseArgs({
+    const { values } = parseArgs({
       options: {
         profile: { type: 'string' },
-        service: { type: 'string' },
+        service: { type: 'string', default: process.env.VARLUNE_SERVICE_ORIGIN },
+        'update-feed': { type: 'string' },
         headless: { type: 'boolean', default: false },
         'debug-port': { type: 'string' },
         json: { type: 'boolean', default: false },
       },
     });
+    return values;
   } catch (error) {
-    console.error(`${(error as Error).message}\n\n${USAGE}`);
-    process.exit(1);
+    return giveUp(`${(error as Error).message}\n\n${USAGE}`);
   }
+}
+
+function giveUp(message: string): never {
+  console.error(message);
+  process.exit(1);
 }

@@ -10,6 +10,10 @@ export interface PageServerOptions {
   serviceOrigin: string;
 }
 
+export const RESOURCE_SCHEME = 'local-cli-resource';
+
+const NOT_FOUND: PageResponse = { status: 404, headers: {}, body: '' };
+
 const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css',
   '.html': 'text/html; charset=utf-8',
@@ -25,10 +29,29 @@ const TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
-/** Serves the built pages. A path without an extension is a view of the one page. */
-export function createPageServer({ folder, serviceOrigin }: PageServerOptions) {
-  const policy = contentPolicy(serviceOrigin);
-  return async ({ url }: PageRequest): Promise<PageResponse> => {
+/** Serves the built pages, and the pictures that other parts of the host have for them. */
+export class PageServer {
+  readonly #options: PageServerOptions;
+  readonly #policy: string;
+  #answerResource = async (_request: PageRequest): Promise<PageResponse | undefined> => undefined;
+
+  constructor(options: PageServerOptions) {
+    this.#options = options;
+    this.#policy = contentPolicy(options.serviceOrigin);
+  }
+
+  readonly serve = async (request: PageRequest): Promise<PageResponse> => {
+    if (request.url.protocol === `${RESOURCE_SCHEME}:`) return (await this.#answerResource(request)) ?? NOT_FOUND;
+    return this.#servePage(request);
+  };
+
+  readonly serveResources = (answer: (request: PageRequest) => Promise<PageResponse | undefined>): void => {
+    this.#answerResource = answer;
+  };
+
+  /** A path without an extension is a view of the one page. */
+  async #servePage({ url }: PageRequest): Promise<PageResponse> {
+    const { folder, serviceOrigin } = this.#options;
     const path = normalize(decodeURIComponent(url.pathname));
     const file = extname(path) === '' ? '/index.html' : path;
     try {
@@ -39,12 +62,12 @@ export function createPageServer({ folder, serviceOrigin }: PageServerOptions) {
       };
       if (extname(file) !== '.html') return { status: 200, headers, body: content };
       const page = content.toString('utf8').replaceAll('%SERVICE_ORIGIN%', serviceOrigin);
-      return { status: 200, headers: { ...headers, 'content-security-policy': policy }, body: page };
+      return { status: 200, headers: { ...headers, 'content-security-policy': this.#policy }, body: page };
     } catch (error) {
-      if (isMissingFile(error)) return { status: 404, headers: {}, body: '' };
+      if (isMissingFile(error)) return NOT_FOUND;
       throw error;
     }
-  };
+  }
 }
 
 /** Scripts come from the program alone; pictures may come from anywhere secure, as messages show them. */
@@ -54,7 +77,7 @@ function contentPolicy(serviceOrigin: string): string {
     "default-src 'self'",
     "script-src 'self' 'wasm-unsafe-eval'",
     "style-src 'self' 'unsafe-inline'",
-    "img-src 'self' data: blob: https: local-cli-resource:",
+    `img-src 'self' data: blob: https: ${RESOURCE_SCHEME}:`,
     "media-src 'self' data: blob: https:",
     "font-src 'self' data:",
     `connect-src 'self' data: blob: ${serviceOrigin} ${hubs}`,

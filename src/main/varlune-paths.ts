@@ -1,11 +1,9 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import type { Folders } from './desktop.ts';
 
 /** The product's own files in the user's home: runtime, agents, daemon, plugins, machine id, debug log. */
 export const appHomeDirectory = (home = homedir()): string => join(home, '.varlune');
-
-export const daemonDirectory = (home?: string): string => join(appHomeDirectory(home), 'daemon');
-export const daemonSourceDirectory = (home?: string): string => join(daemonDirectory(home), 'source');
 
 /** The private script runtime. */
 export const privateNodeDirectory = (home?: string): string => join(appHomeDirectory(home), 'node');
@@ -14,13 +12,17 @@ export const privateRuntimeExecutable = (home?: string): string =>
     ? join(privateNodeDirectory(home), 'node.exe')
     : join(privateNodeDirectory(home), 'bin/node');
 
+export const readFolders = (): Folders => ({
+  home: homedir(),
+  product: appHomeDirectory(),
+  userData: userDataDirectory('Varlune'),
+  codexHome: process.env.CODEX_HOME || join(homedir(), '.codex'),
+  resources: join(import.meta.dirname, '../../dist'),
+});
+
 /** The folder that the operating system gives an application for the data of one user. */
-export function userDataDirectory(name: string, home = homedir(), environment = process.env): string {
+function userDataDirectory(name: string, home = homedir(), environment = process.env): string {
   if (process.platform === 'win32') return join(environment.APPDATA ?? join(home, 'AppData/Roaming'), name);
   if (process.platform === 'darwin') return join(home, 'Library/Application Support', name);
   return join(environment.XDG_CONFIG_HOME || join(home, '.config'), name);
 }
-
-/** Codex's home: its settings, its state database and its rollout files. */
-export const codexHomeDirectory = (home = homedir(), environment = process.env): string =>
-  environment.CODEX_HOME || join(home, '.codex');

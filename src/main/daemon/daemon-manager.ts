@@ -79,6 +79,9 @@ export class DaemonManager {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
     this.files = new DaemonFiles(options.productFolder);
+    if ((options.environment ?? process.env).VARLUNE_DAEMON_NO_AUTO_RESTART !== 'true') return;
+    this.setAutoRestart(false);
+    console.log('[daemon] 调试模式：自动重启已关闭');
   }
 
   get currentStatus(): LocalDaemonStatus {
@@ -88,6 +91,12 @@ export class DaemonManager {
   /** Where to ask the daemon. Its port counts only after its health answer: the file may name anybody's. */
   get address(): DaemonAddress {
     return { port: this.#status.port ?? 0, token: this.files.machineToken };
+  }
+
+  /** Where to ask the daemon, which is started for it. */
+  async reach(): Promise<DaemonAddress> {
+    if (!this.#status.healthy) await this.start();
+    return this.address;
   }
 
   setAutoRestart(isEnabled: boolean): void {

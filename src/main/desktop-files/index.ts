@@ -1,4 +1,5 @@
 export { fetchAttachmentDownload } from './attachment-download.ts';
+export { createFileActionHandlers } from './file-action-handlers.ts';
 export { FileActions } from './file-actions.ts';
 export { createFileBridge } from './file-bridge.ts';
 export { createImageOperations } from './images.ts';

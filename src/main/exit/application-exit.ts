@@ -14,11 +14,17 @@ export class ApplicationExit implements ExitHooks {
   readonly #preparations: ExitPreparation[] = [];
   readonly #stops: (() => unknown)[] = [];
   readonly #stopLimitMs: number;
+  readonly #finished = Promise.withResolvers<void>();
   #request: Promise<void> | undefined;
   #stopping: Promise<void> | undefined;
 
   constructor(stopLimitMs = STOP_LIMIT_MS) {
     this.#stopLimitMs = stopLimitMs;
+  }
+
+  /** Settles when nothing runs any more. */
+  get finished(): Promise<void> {
+    return this.#finished.promise;
   }
 
   /** The youngest step comes first. */
@@ -59,6 +65,7 @@ export class ApplicationExit implements ExitHooks {
         console.error('[Exit] 停止服务失败:', errorMessage(error)),
       );
     }
+    this.#finished.resolve();
   }
 
   async #prepare(): Promise<void> {

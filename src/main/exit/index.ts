@@ -1,2 +1,3 @@
 export { ApplicationExit } from './application-exit.ts';
+export { backgroundWorkSealed } from './background-work.ts';
 export { remoteAccessSaved } from './remote-access-saved.ts';

@@ -36,6 +36,7 @@ export class UpdateManager {
   readonly coordinator: UpdateCoordinator;
   readonly #options: UpdateManagerOptions;
   #startsAgain = false;
+  #hasFailed = false;
 
   constructor(options: UpdateManagerOptions) {
     const { version, onlineService, updater, maintenance, services, onStateChanged } = options;
@@ -67,18 +68,21 @@ export class UpdateManager {
     configureUpdateMock: () => Promise.reject(new Error('Update mocks are not available')),
   };
 
-  /** Every exit installs what is ready. Answers whether the program has to start again by itself. */
-  async installAtExit(): Promise<boolean> {
+  /** The user wanted the new version and gets the old one again. */
+  get isRestartDue(): boolean {
+    return this.#startsAgain && this.#hasFailed;
+  }
+
+  /** Every exit installs what is ready. */
+  async installAtExit(): Promise<void> {
     const { updater, startCommand, services } = this.#options;
-    if (this.coordinator.getState().status !== 'ready') return false;
+    if (this.coordinator.getState().status !== 'ready') return;
     try {
       await updater?.install(this.#startsAgain ? startCommand : []);
-      return false;
     } catch (error) {
+      this.#hasFailed = true;
       console.error('[Update] 安装失败:', errorMessage(error));
-      if (!this.#startsAgain) return false;
-      await services.dialogs.showError({ title: 'Varlune', message: errorMessage(error) }).catch(() => {});
-      return true;
+      if (this.#startsAgain) await services.dialogs.showError({ title: 'Varlune', message: errorMessage(error) });
     }
   }
 

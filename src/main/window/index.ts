@@ -1,0 +1,2 @@
+export { MainWindow } from './main-window.ts';
+export { createWindowOperations } from './window-operations.ts';
