@@ -99,6 +99,11 @@ export interface RuntimeRecord {
   readonly disabledMcpServerNames: ReadonlySet<string>;
   /** Servers whose switch the agent has not confirmed yet, with the state that the user wants. */
   readonly pendingMcpServers: ReadonlyMap<string, boolean>;
+  /**
+   * Set for a session that began with a permission mode of its own: it keeps that as long as the account's default mode is
+   * still the one of that time.
+   */
+  readonly accountModeAtStart?: PermissionMode;
 
   /** Fails with `ProcessGone` when there is no running agent or it ends meanwhile, with `NoAnswer` after 60 s. */
   ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T>;

@@ -112,10 +112,6 @@ export class SessionRuntimeRecord
   disabledMcpServerNames: ReadonlySet<string> = new Set();
   /** A choice that is stored once a process has taken it over. */
   selectionToStore?: ExecutionSelection | undefined;
-  /**
-   * Set for a session that began with a mode of its own: it keeps that as long as the account's default mode is still the
-   * one of that time.
-   */
   accountModeAtStart?: PermissionMode;
 
   readonly #host: RuntimeHost;

@@ -2,14 +2,15 @@
 import type { Clock } from '#app-shared/base/clock.ts';
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { DraftSession, RuntimeSnapshot, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { DraftSession, RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { TurnStatus, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
-import { BatchingEventOutlet, ProcessRevisionClock } from '../../runtime/event-outlet.ts';
+import { BatchingEventOutlet } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
 import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../native-runtime.ts';
 import { SessionExecutionController } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
+import { newDraft, storedSession, surroundings } from './surroundings.ts';
 
 export type Answer = 'succeeds' | 'fails' | 'stays-unclear';
 
@@ -132,8 +133,6 @@ export class HeldAgent extends FakeAgent {
   }
 }
 
-const capabilities = { imageInput: true, regularFileInput: true, temporarySession: true } as VendorCapabilities;
-
 export class World implements Clock {
   readonly agents: HeldAgent[] = [];
   readonly submits: Submit[] = [];
@@ -162,81 +161,25 @@ export class World implements Clock {
       for (const event of batch) this.#receive(event);
     });
     const diagnostics = { ...noopLocalCliDiagnostics, emit: (record: DiagnosticRecord) => this.#note(record) };
-    const supplier = (supplierId: string) => ({
-      supplierId,
-      displayName: supplierId,
-      vendorType: 'claude_code' as const,
-      compatibleModelIds: ['small', 'large'],
-      maximumContextWindowTokensByModel: {},
-      maximumOutputTokensByModel: {},
-    });
-    this.controller = new SessionExecutionController({
-      clock: this,
-      diagnostics,
-      revisionClock: new ProcessRevisionClock(),
-      outlet,
-      lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
-      interactions: {
-        registerRuntime: () => () => {},
-        open: ({ request }) => request,
-        cancelNative: () => {},
-      },
-      features: [],
-      runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
-      managedCliRegistry: {
-        getLaunchTarget: () => ({ ok: true, executablePath: '/agent', registrationId: 'claude_code:1' }),
-        getCapabilities: () => capabilities,
-      },
-      catalog: {
-        listAvailable: async () => [supplier('own'), supplier('default:claude_code')],
-        normalizeSelection: async ({ selection }) => selection,
-        getCatalogRevision: () => 1,
-      },
-      existingSessions: {
-        resolve: async () => ({
-          supplierId: 'own',
-          modelId: 'small',
-          permissionMode: 'ask',
-          workingDirectory: this.account ?? 'nobody',
-          sendability: { canSend: true },
-        }),
-      },
-      sessionMcpPreferences: {
-        readDisabled: async () => [],
-        deleteSession: async () => {},
-        clearEphemeral: () => {},
-      },
-      drafts: {
-        get: (draftId) => this.#drafts.get(draftId),
-        titleOf: (text) => text,
-        accepted: () => {},
-      },
-      resources: {
-        resolveDescriptorsForInput: async () => ({ ok: true, data: [] }),
-        bindToSession: async () => ({ ok: true, data: undefined }),
-      },
-      commands: { resolve: () => Promise.reject(new Error('no commands')) },
-      nativeInputMapper: {
-        map: async ({ session, operationId }) => ({
-          ok: true,
-          data: { vendorType: 'claude_code', session, operationId, content: [] },
-        }),
-      },
-      limitGate: {
-        check: () =>
-          this.ask('admit', undefined, (answer) => {
-            succeedOrFail(answer);
-            return { ok: true };
-          }),
-      },
-      limitErrorEnricher: { shouldEnrich: () => false, enrich: async (input) => input },
-      resolveDefaultPermissionMode: async () => 'ask',
-      remoteAdmission: { check: () => {}, commit: () => {} },
-      recordMessageSent: () => {},
-      onNativeSessionResolved: async () => {},
-      onExecutionSelectionCommitted: () => {},
-      onPersistenceDiagnostic: ({ error }) => this.fail(`persistence failed: ${String(error)}`),
-    });
+    this.controller = new SessionExecutionController(
+      surroundings({
+        clock: this,
+        diagnostics,
+        outlet,
+        lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
+        runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
+        existingSessions: { resolve: async () => ({ ...storedSession, workingDirectory: this.account ?? 'nobody' }) },
+        drafts: { get: (draftId) => this.#drafts.get(draftId), titleOf: (text) => text, accepted: () => {} },
+        limitGate: {
+          check: () =>
+            this.ask('admit', undefined, (answer) => {
+              succeedOrFail(answer);
+              return { ok: true };
+            }),
+        },
+        onPersistenceDiagnostic: ({ error }) => this.fail(`persistence failed: ${String(error)}`),
+      }),
+    );
   }
 
   count(): number {
@@ -324,18 +267,7 @@ export class World implements Clock {
 
   submitDraft(): Submit {
     const draftId = `draft-${this.count()}`;
-    this.#drafts.set(draftId, {
-      draftId,
-      persistenceMode: 'persistent',
-      vendorType: 'claude_code',
-      supplierId: 'own',
-      modelId: 'small',
-      catalogRevision: 1,
-      permissionMode: 'ask',
-      workingDirectory: this.account!,
-      text: '',
-      resources: [],
-    });
+    this.#drafts.set(draftId, { ...newDraft, draftId, workingDirectory: this.account! });
     return this.#submit(draftId, undefined, { draftId });
   }
 
