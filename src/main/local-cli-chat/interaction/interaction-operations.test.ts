@@ -11,9 +11,16 @@ import type { CapabilitiesByVendor, DraftSession, SelectionChoice } from '#share
 import { ProcessRevisionClock } from '../runtime/event-outlet.ts';
 import type { RemoteCaller } from './draft-operations.ts';
 import type { StoredSessionContext } from './existing-session-context.ts';
-import { InteractionOperations, type LocalSessionExecution } from './interaction-operations.ts';
+import {
+  InteractionOperations,
+  type InteractionOperationsOptions,
+  type LocalSessionExecution,
+} from './interaction-operations.ts';
+import type { RuntimeCallbacks, RuntimeLaunchRequest } from './native-runtime.ts';
 import type { DraftPort } from './ports.ts';
+import { FakeAgent } from './testing/fake-agent.ts';
 import { fakeRecord } from './testing/fake-record.ts';
+import { liveSessions } from './testing/surroundings.ts';
 
 const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session-1' };
 const stored: StoredSessionContext = {
@@ -30,8 +37,10 @@ const supplier = (supplierId: string, compatibleModelIds: string[]) => ({
   maximumOutputTokensByModel: {},
 });
 
-/** Session execution as far as the operations ask it, and everything else that they stand on. */
-function setUp() {
+type CreateExecution = InteractionOperationsOptions['createExecution'];
+
+/** Everything that the operations stand on; without a controller of its own, one that does nothing by itself. */
+function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRevisionClock()) {
   const world = {
     isSignedIn: true,
     remote: undefined as RemoteCaller | undefined,
@@ -47,7 +56,6 @@ function setUp() {
     listCommands: vi.fn<() => Promise<ComposerCommand[]>>(async () => []),
     prepare: vi.fn<() => Promise<ResultEnvelope<undefined>>>(async () => succeeded(undefined)),
   };
-  const revisionClock = new ProcessRevisionClock();
   let drafts!: DraftPort;
   const execution: Partial<LocalSessionExecution> = {
     callerOf: () => ({
@@ -71,11 +79,13 @@ function setUp() {
     revisionClock,
     createExecution(ports) {
       drafts = ports.drafts;
-      return execution as LocalSessionExecution;
+      return createExecution?.(ports) ?? (execution as LocalSessionExecution);
     },
     catalog: {
       listAvailable: async ({ vendorType }) =>
-        vendorType === 'codex' ? [] : [supplier('own', ['a', 'b']), supplier('twice', ['a']), supplier('twice', ['a'])],
+        vendorType === 'codex'
+          ? []
+          : [supplier('own', ['a', 'b', 'small']), supplier('twice', ['a']), supplier('twice', ['a'])],
       normalizeSelection: ({ selection }) => world.normalize(selection),
       getCatalogRevision: () => 7,
       getProductDefault: async () => world.product,
@@ -101,7 +111,7 @@ function setUp() {
     if (!result.ok) throw new Error('no snapshot');
     return result.data;
   };
-  return { world, operations, drafts, create, snapshot, revisionClock };
+  return { world, operations, drafts, create, snapshot };
 }
 
 const browser = (authorizationId: string): RemoteCaller => ({
@@ -253,4 +263,40 @@ test('a slow end of one sign-in leaves the next one alone', async () => {
   slow.resolve();
   await stopping;
   expect(snapshot()).toMatchObject({ activeSession: session, drafts: [{}] });
+});
+
+test('a draft becomes a session whose agent can ask, until the sign-in ends', async () => {
+  const revisionClock = new ProcessRevisionClock();
+  let agent!: FakeAgent;
+  let callbacks!: RuntimeCallbacks;
+  const start = async (request: RuntimeLaunchRequest, given: RuntimeCallbacks) => {
+    callbacks = given;
+    return (agent = new FakeAgent(request, given));
+  };
+  const live = (ports: Parameters<CreateExecution>[0]) =>
+    liveSessions({ ...ports, revisionClock, runtimeFactory: { start } }).controller;
+  const { create, operations, snapshot, world } = setUp(live, revisionClock);
+  const { draftId } = (await create({ modelId: 'small' })) as DraftSession;
+  const sent = await operations.submitMessage({ operationId: 'o', draftId, text: 'Hi', resourceIds: [] });
+  expect(sent).toMatchObject({ ok: true, data: { status: 'accepted', session: agent.session } });
+  expect(world.accepted).toHaveBeenCalledOnce();
+  expect(snapshot()).toMatchObject({
+    drafts: [],
+    runtimes: [{ currentTurn: { status: 'running', items: [{ parts: [{ text: 'Hi' }] }] } }],
+  });
+
+  const respond = vi.fn<() => Promise<void>>(async () => {});
+  const expire = vi.fn<() => void>();
+  const request = { interactionId: '', kind: 'confirmation', title: 'Go on?', prompt: 'Go on?' } as const;
+  const prompt = { runtimeInstanceId: agent.runtimeInstanceId, request, respond, expire };
+  const [first] = await Promise.all(
+    ['1', '2'].map((nativeRequestId) => callbacks.onInteraction({ ...prompt, nativeRequestId })),
+  );
+  const answer = { kind: 'confirmation', confirmed: true } as const;
+  await operations.interactions.respond(agent.session, first!.interactionId, answer);
+  expect(respond).toHaveBeenCalledWith(answer);
+  expect(snapshot().runtimes).toMatchObject([{ presentationState: 'waiting_interaction', interactions: [{}] }]);
+
+  await operations.stopAll();
+  expect([agent.alive, expire.mock.calls.length, snapshot().runtimes]).toEqual([false, 1, []]);
 });

@@ -1,7 +1,6 @@
 import { Scope } from '#app-shared/base/scope.ts';
 import { errorResult, type ResultEnvelope, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { RegisterInputFilesPayload } from '#shared-types/local-cli-chat/internal-codecs.ts';
-import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type {
   ComposerCommand,
@@ -219,7 +218,7 @@ export class InteractionOperations {
     });
   }
 
-  // ---- Messages and prompts ----
+  // ---- Messages ----
 
   submitMessage(
     request: SubmitMessageRequest,
@@ -229,22 +228,6 @@ export class InteractionOperations {
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
     const send = () => this.execution.submitMessage(request, owner, lease, frame);
     return request.draftId === undefined ? send() : this.drafts.submit(request.draftId, send);
-  }
-
-  respondToInteractionRequest({
-    session,
-    interactionId,
-    response,
-  }: {
-    session: SessionRef;
-    interactionId: string;
-    response: InteractionResponse;
-  }): Promise<VoidResult> {
-    return this.interactions.respond(session, interactionId, response);
-  }
-
-  clearPendingForWindow(): void {
-    this.interactions.clearAll();
   }
 
   // ---- The end of sessions ----
