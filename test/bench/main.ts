@@ -2,6 +2,7 @@
 const benches: Record<string, () => Promise<void>> = {
   codecs: async () => (await import('./codecs.ts')).benchCodecs(),
   conversion: async () => (await import('#main/local-cli-chat/adapters/unified/conversion.bench.ts')).benchConversion(),
+  reducer: async () => (await import('#main/local-cli-chat/runtime/reducer.bench.ts')).benchReducer(),
 };
 
 const chosen = process.argv.slice(2);
