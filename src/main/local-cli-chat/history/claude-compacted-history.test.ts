@@ -12,6 +12,7 @@ import {
   durationAssistantUuid,
   isUntrustedHistoryTimestamp,
 } from './claude-history-timing.ts';
+import { ClaudeTranscript } from './claude-transcript.ts';
 
 const at = (second: number): string => new Date(second * 1000).toISOString();
 const user = (uuid: string, parentUuid: string | null, content: unknown = uuid, more: JsonObject = {}): JsonObject => ({
@@ -90,7 +91,7 @@ describe('what the visible list leaves out', () => {
       'a b c',
     ],
   ])('%s', (_, entries, visible, expected) => {
-    expect(names(rebuildClaudeTranscript(pick(entries, visible), entries))).toBe(expected);
+    expect(names(rebuildClaudeTranscript(pick(entries, visible), new ClaudeTranscript(entries)))).toBe(expected);
   });
 
   test('an unanswered prompt is marked, and so is an answer that the hooks let pass', () => {
@@ -106,11 +107,11 @@ describe('what the visible list leaves out', () => {
       system('stopped', 'e', 'stop_hook_summary', { ...hook, stopReason: 'no' }),
       user('f', 'e'),
     ];
-    const rebuilt = rebuildClaudeTranscript(pick(entries, 'a b d e'), entries) as JsonObject[];
+    const rebuilt = rebuildClaudeTranscript(pick(entries, 'a b d e'), new ClaudeTranscript(entries)) as JsonObject[];
     expect(names(rebuilt)).toBe('a b time d e f');
     expect(names(rebuilt.filter(isStopHookCompleted))).toBe('b');
     expect(names(rebuilt.filter(isIncompleteTail))).toBe('f');
-    const [time] = annotateClaudeHistoryTiming(pick(entries, 'time'), entries) as [JsonObject];
+    const [time] = annotateClaudeHistoryTiming(pick(entries, 'time'), new ClaudeTranscript(entries)) as [JsonObject];
     expect(durationAssistantUuid(time)).toBe('b');
   });
 });
@@ -131,7 +132,7 @@ describe('compactions', () => {
   const visible = entries.slice(-2);
 
   test('a session that was compacted twice begins with its first message', () => {
-    const rebuilt = rebuildAcrossCompaction(visible, entries);
+    const rebuilt = rebuildAcrossCompaction(visible, new ClaudeTranscript(entries));
     expect(rebuilt.map((record) => (record as JsonObject).uuid)).toEqual([
       '1',
       '2',
@@ -151,7 +152,7 @@ describe('compactions', () => {
     ['claude_compaction_boundary_cycle', visible, entries.with(2, { ...entries[2], logicalParentUuid: '3' })],
     ['claude_compaction_parent_missing', visible, entries.with(2, { ...entries[2], logicalParentUuid: ' ' })],
   ])('%s', (reason, list, transcript) => {
-    expect(() => rebuildAcrossCompaction(list, transcript)).toThrow(reason);
+    expect(() => rebuildAcrossCompaction(list, new ClaudeTranscript(transcript))).toThrow(reason);
   });
 });
 
@@ -170,9 +171,10 @@ test('the end of a task that was told within a turn is known to the view of task
     attachment('waited', 'a', notice('t2', 'failed')),
     assistant('b', 'waited'),
   ];
-  const presentation = rebuildClaudeTranscript(pick(entries, 'ask a b'), entries);
+  const transcript = new ClaudeTranscript(entries);
+  const presentation = rebuildClaudeTranscript(pick(entries, 'ask a b'), transcript);
   expect(names(presentation)).toBe('ask a waited b');
-  expect(names(buildActivityMessages(presentation, entries))).toBe('ask a waited b absorbed');
+  expect(names(buildActivityMessages(presentation, transcript))).toBe('ask a waited b absorbed');
 });
 
 test.each([
@@ -184,6 +186,6 @@ test.each([
   const title = { type: 'custom-title', uuid: 'title', sessionId: 's', timestamp: at(1) };
   const forkedFrom = { sessionId: 'source', messageUuid: 'm', ...fork };
   const copy = user('a', null, 'text', { sessionId: 's', timestamp: at(moment), forkedFrom });
-  const [annotated] = annotateClaudeHistoryTiming([copy], [title, copy]) as [JsonObject];
+  const [annotated] = annotateClaudeHistoryTiming([copy], new ClaudeTranscript([title, copy])) as [JsonObject];
   expect(isUntrustedHistoryTimestamp(annotated)).toBe(expected);
 });

@@ -6,7 +6,6 @@
 import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
 import { isPlainAttachment, turnDurationOwner } from './claude-history-timing.ts';
 import {
-  absorbedQueuedCommands,
   ClaudeTranscript,
   isCompactionSummary,
   isContentMessage,
@@ -53,12 +52,11 @@ function boundaryIn(visible: readonly unknown[]): string | undefined {
   return undefined;
 }
 
-export function rebuildAcrossCompaction(visible: readonly unknown[], entries: readonly unknown[]): unknown[] {
-  const transcript = new ClaudeTranscript(entries);
+export function rebuildAcrossCompaction(visible: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const boundary = boundaryIn(visible) ?? fail('claude_compaction_boundary_missing');
   const chain = chainBefore(boundary, transcript);
   const kept = chain.filter(isPartOfConversation).map(withSnakeCaseKeys);
-  const before = insertQueuedPrompts(kept, new ClaudeTranscript(chain), absorbedQueuedCommands(transcript.records));
+  const before = insertQueuedPrompts(kept, new ClaudeTranscript(chain), transcript.absorbedPrompts);
   const shown = new Set<string>();
   return [...before, ...visible].filter((record) => {
     const uuid = isObject(record) ? uuidOf(record) : undefined;
@@ -108,9 +106,8 @@ function isPartOfConversation(record: JsonObject): boolean {
 
 // ---- What the visible list leaves out ----
 
-export function rebuildClaudeTranscript(visibleList: readonly unknown[], entries: readonly unknown[]): unknown[] {
-  const transcript = new ClaudeTranscript(entries);
-  const absorbed = absorbedQueuedCommands(transcript.records);
+export function rebuildClaudeTranscript(visibleList: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
+  const absorbed = transcript.absorbedPrompts;
   const visible = visibleList.filter((record) => {
     const isAbsorbed = isObject(record) && absorbed.has(uuidOf(record) ?? '');
     return !isAbsorbed || !isTaskNotification(queuedPromptAsUser(record));
@@ -374,9 +371,8 @@ function queuedPromptOf(
 }
 
 /** For the view of tasks: also the ends of those that were told within a running turn. */
-export function buildActivityMessages(presentation: readonly unknown[], entries: readonly unknown[]): unknown[] {
-  const transcript = new ClaudeTranscript(entries);
-  const absorbed = absorbedQueuedCommands(transcript.records);
+export function buildActivityMessages(presentation: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
+  const absorbed = transcript.absorbedPrompts;
   const messages = insertQueuedPrompts(presentation, transcript, absorbed, true);
   const listed = uuidsOf(messages);
   const ends = transcript.records.flatMap((record) => {

@@ -1,7 +1,7 @@
 /** Which times of a stored session can be believed, and how long its turns took. */
 import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
 import { countIn } from '../adapters/unified/native-values.ts';
-import { ClaudeTranscript, isMainChain, parentOf, timeOfRecord, uuidOf, wordsIn } from './claude-transcript.ts';
+import { type ClaudeTranscript, isMainChain, parentOf, timeOfRecord, uuidOf, wordsIn } from './claude-transcript.ts';
 
 const UNTRUSTED_TIMESTAMP = '__varluneUntrustedHistoryTimestamp';
 const DURATION_ASSISTANT = '__varluneDurationAssistantUuid';
@@ -14,8 +14,7 @@ export const durationAssistantUuid = (record: JsonObject): string | undefined =>
 
 export const nonNegativeDurationMs = countIn;
 
-export function annotateClaudeHistoryTiming(list: readonly unknown[], entries: readonly unknown[]): unknown[] {
-  const transcript = new ClaudeTranscript(entries);
+export function annotateClaudeHistoryTiming(list: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const isTitled = (record: JsonObject): boolean => record.type === 'custom-title' && uuidOf(record) !== undefined;
   const titlings = new Set(transcript.records.filter(isTitled).map(momentOf));
   const isUntrusted = (record: JsonObject): boolean => {

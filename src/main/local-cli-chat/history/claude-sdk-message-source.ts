@@ -1,3 +1,4 @@
+import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { isText } from '../adapters/claude/json.ts';
 import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
 
@@ -6,6 +7,14 @@ export interface ClaudeHistoryMessages {
   presentationMessages: unknown[];
   /** The same, with every notice of a finished task. */
   activityMessages: unknown[];
+  contextUsage: ContextUsage;
+}
+
+/** The messages by their places in the list of records. */
+interface SessionSummary {
+  presentation: number[];
+  activity: number[];
+  contextUsage: ContextUsage;
 }
 
 /** The sessions that Claude Code keeps. `dir` is the working directory of the session, where it is known. */
@@ -25,10 +34,10 @@ export class ClaudeSdkMessageSource {
   }
 
   async getSessionHistoryMessages(sessionId: string, dir?: string): Promise<ClaudeHistoryMessages> {
-    const [places, ...records] = await this.#store.call('readSession', sessionId, dir || undefined);
-    const { presentation, activity } = places as { presentation: number[]; activity: number[] };
-    const messagesAt = (indexes: number[]): unknown[] => indexes.map((index) => records[index]);
-    return { presentationMessages: messagesAt(presentation), activityMessages: messagesAt(activity) };
+    const [summary, ...records] = await this.#store.call('readSession', sessionId, dir || undefined);
+    const { presentation, activity, contextUsage } = summary as SessionSummary;
+    const messagesAt = (places: number[]): unknown[] => places.map((place) => records[place]);
+    return { presentationMessages: messagesAt(presentation), activityMessages: messagesAt(activity), contextUsage };
   }
 
   getSubagentMessages(sessionId: string, agentId: string, dir?: string): Promise<unknown[]> {

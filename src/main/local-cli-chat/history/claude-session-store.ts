@@ -14,6 +14,7 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import { errorMessage } from '../../kit/errors.ts';
 import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
 import {
   buildActivityMessages,
   hasCompactionBoundary,
@@ -21,21 +22,23 @@ import {
   rebuildClaudeTranscript,
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
-import { uuidOf } from './claude-transcript.ts';
+import { ClaudeTranscript, uuidOf } from './claude-transcript.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
 /** Every operation answers a list, which travels in pieces. */
 export const claudeSessionStore = {
   listSessions: () => listSessions({ includeProgrammatic: true }),
 
-  /** First which of the records that follow make up the conversation, and which the view of tasks. */
+  /** First what is known of the whole, then the records that the conversation and the view of tasks consist of. */
   async readSession(sessionId: string, dir?: string): Promise<unknown[]> {
-    const { presentationMessages, transcriptEntries } = await materializeSessionMessages(sessionId, dir);
-    const activityMessages = buildActivityMessages(presentationMessages, transcriptEntries);
+    const { presentationMessages, transcript } = await materializeSessionMessages(sessionId, dir);
+    const activityMessages = buildActivityMessages(presentationMessages, transcript);
     const records = [...new Set([...presentationMessages, ...activityMessages])];
     const places = new Map(records.map((record, index) => [record, index]));
     const placesOf = (messages: unknown[]) => messages.map((message) => places.get(message));
-    return [{ presentation: placesOf(presentationMessages), activity: placesOf(activityMessages) }, ...records];
+    const contextUsage = contextUsageFromHistory(presentationMessages);
+    const [presentation, activity] = [presentationMessages, activityMessages].map(placesOf);
+    return [{ presentation, activity, contextUsage }, ...records];
   },
 
   readSubagent: (sessionId: string, agentId: string, dir?: string) => getSubagentMessages(sessionId, agentId, { dir }),
@@ -67,14 +70,15 @@ export type ClaudeSessionStore = typeof claudeSessionStore;
 async function materializeSessionMessages(
   sessionId: string,
   dir?: string,
-): Promise<{ presentationMessages: unknown[]; transcriptEntries: unknown[] }> {
-  const transcriptEntries: SessionStoreEntry[] = [];
-  const sessionStore = transcriptCapture(sessionId, transcriptEntries);
+): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript }> {
+  const entries: SessionStoreEntry[] = [];
+  const sessionStore = transcriptCapture(sessionId, entries);
   await importTranscript(sessionId, sessionStore, dir);
+  const transcript = new ClaudeTranscript(entries);
   const visible = await getSessionMessages(sessionId, { dir, includeSystemMessages: true, sessionStore });
-  const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcriptEntries), transcriptEntries);
-  const merged = mergeTranscriptUsage(rebuilt, transcriptEntries);
-  return { presentationMessages: annotateClaudeHistoryTiming(merged, transcriptEntries), transcriptEntries };
+  const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcript), transcript);
+  const merged = mergeTranscriptUsage(rebuilt, transcript);
+  return { presentationMessages: annotateClaudeHistoryTiming(merged, transcript), transcript };
 }
 
 async function importTranscript(sessionId: string, store: SessionStore, dir?: string): Promise<void> {
@@ -89,10 +93,10 @@ async function importTranscript(sessionId: string, store: SessionStore, dir?: st
 }
 
 /** When the way back is broken, what Claude Code itself shows is better than nothing. */
-function acrossCompactions(visible: unknown[], entries: unknown[]): unknown[] {
+function acrossCompactions(visible: unknown[], transcript: ClaudeTranscript): unknown[] {
   if (!hasCompactionBoundary(visible)) return visible;
   try {
-    return rebuildAcrossCompaction(visible, entries);
+    return rebuildAcrossCompaction(visible, transcript);
   } catch {
     return visible;
   }
@@ -110,10 +114,9 @@ function transcriptCapture(sessionId: string, entries: SessionStoreEntry[]): Ses
 }
 
 /** Adds what only the transcript knows about a message. */
-export function mergeTranscriptUsage(messages: readonly unknown[], entries: readonly unknown[]): unknown[] {
-  const entryOf = new Map(entries.filter(isObject).map((entry) => [uuidOf(entry), entry]));
+function mergeTranscriptUsage(messages: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   return messages.map((message) => {
-    const entry = isObject(message) && uuidOf(message) ? entryOf.get(uuidOf(message)) : undefined;
+    const entry = isObject(message) ? transcript.find(uuidOf(message)) : undefined;
     return entry ? withEvidence(objectIn(message), entry) : message;
   });
 }

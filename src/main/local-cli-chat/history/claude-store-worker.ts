@@ -18,11 +18,12 @@ const send = (message: StoreAnswer): void => parentPort?.postMessage(message);
 async function answer({ id, operation, values }: StoreRequest): Promise<void> {
   try {
     const run = claudeSessionStore[operation] as (...values: unknown[]) => Promise<unknown[]>;
+    let hostIsReady = Promise.resolve();
     for (const piece of piecesOf(await run(...values))) {
-      // The next one follows when the host has had time for other things.
-      const next = new Promise<void>((resolve) => taken.set(id, resolve));
+      // One piece after another, so that the host has time for other things in between.
+      await hostIsReady;
+      hostIsReady = new Promise((resolve) => taken.set(id, resolve));
       send({ id, piece });
-      await next;
     }
     send({ id });
   } catch (error) {

@@ -23,6 +23,7 @@ export function timeOfRecord({ timestamp }: JsonObject): number | undefined {
 export class ClaudeTranscript {
   readonly records: readonly JsonObject[];
   readonly #positions = new Map<string, number>();
+  #absorbed: ReadonlySet<string> | undefined;
 
   constructor(entries: readonly unknown[]) {
     this.records = entries.map(objectIn);
@@ -43,6 +44,11 @@ export class ClaudeTranscript {
 
   parentOf(record: JsonObject): JsonObject | undefined {
     return this.find(parentOf(record));
+  }
+
+  /** The prompts that Claude Code put into a running turn instead of starting a new one with them. */
+  get absorbedPrompts(): ReadonlySet<string> {
+    return (this.#absorbed ??= absorbedQueuedCommands(this.records));
   }
 }
 
@@ -171,8 +177,7 @@ export const isTerminalTaskNotification = (text: unknown): boolean =>
   isTaskNotificationText(text) &&
   ['completed', 'failed', 'stopped', 'cancelled'].includes(elementIn(text, 'status')?.toLowerCase() ?? '');
 
-/** The prompts that Claude Code put into a running turn instead of starting a new one with them. */
-export function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
+function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
   const waiting = new Map<string, string[]>();
   const absorbed = new Set<string>();
   for (const record of records) {

@@ -55,10 +55,8 @@ interface NamedTurn {
 /** What only the log of the thread knows. Without it the conversation is still there. */
 async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[]) {
   const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
-  const calls = turns
-    .flatMap(({ turn }) => listIn(turn.items).map(objectIn))
-    .filter(({ type }) => type === 'mcpToolCall');
-  const callIds = new Set(calls.map(({ id }) => id).filter(isText));
+  const items = turns.flatMap(({ turn }) => listIn(turn.items).map(objectIn));
+  const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));
   const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
   const [toolOutputs, usages] = await Promise.all([
     rolloutPath && callIds.size > 0
@@ -70,6 +68,10 @@ async function readRollout({ locator }: SessionIndexEntry, turns: readonly Named
   ]);
   return { toolOutputs, usages };
 }
+
+/** Codex leaves out the middle of long results, and with it the pictures. */
+const isShortenedCall = ({ type, id, result }: JsonObject): boolean =>
+  type === 'mcpToolCall' && isText(id) && result != null && JSON.stringify(result).includes('chars truncated');
 
 const turnStatuses = ['running', 'completed', 'failed', 'cancelled', 'interrupted'] as const;
 
@@ -87,8 +89,8 @@ function convertItem(
 ): UnifiedContentItem[] {
   const turnStatus = statusOf(turn);
   const otherwise: ItemStatus = turnStatus === 'interrupted' ? 'cancelled' : turnStatus;
-  const hasOutput = native.type === 'mcpToolCall' && isText(native.id) && toolOutputs.has(native.id);
-  const item = hasOutput ? { ...native, result: toolOutputs.get(String(native.id)) } : native;
+  const wholeOutput = toolOutputs.get(String(native.id));
+  const item = wholeOutput ? { ...native, result: { ...objectIn(native.result), wholeOutput } } : native;
   const items = convertCodexThreadItemWithProjections(item, {
     ...resolvers,
     turnId,

@@ -170,6 +170,26 @@ describe('a stored thread', () => {
     ]);
   });
 
+  test('has the pictures that were cut out of a long result', async () => {
+    const rolloutPath = join(codexHome, 'rollout.jsonl');
+    const output = [{ type: 'input_image', image_url: 'data:image/png;base64,AAAA' }];
+    const recorded = { type: 'response_item', payload: { type: 'function_call_output', call_id: 'c', output } };
+    await writeFile(rolloutPath, JSON.stringify(recorded));
+    const content = [{ type: 'text', text: 'A picture: …9 chars truncated…' }];
+    const call = { type: 'mcpToolCall', id: 'c', server: 's', tool: 'draw', result: { content } };
+    const threads = { readThread: async () => ({ thread: { id: 's', turns: [{ items: [call] }] } }) };
+    const resolveInlineMedia = ({ data }: { data: Uint8Array }) =>
+      ({
+        resourceId: `${data.length} bytes`,
+        kind: 'image',
+        name: 'n',
+        preview: 'image',
+        availability: 'available',
+      }) as const;
+    const [turn] = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', { resolveInlineMedia });
+    expect(turn!.items).toMatchObject([{ outputSummary: content[0]!.text, resources: [{ resourceId: '3 bytes' }] }]);
+  });
+
   test.each([[{}], [{ thread: { id: 'another' } }]])('%j is no answer', async (response) => {
     const read = readCodexHistoryTurns({ readThread: async () => response }, entryOf('s', ''), 'full', {});
     await expect(read).rejects.toThrow('Codex thread/read');

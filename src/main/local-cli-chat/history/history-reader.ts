@@ -1,4 +1,3 @@
-import type { ContextUsage, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionHistory } from '#shared-types/local-cli-chat/listings.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -7,7 +6,6 @@ import { ClaudeSessionActivityProjector } from '../activity/claude-session-activ
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import { isObject, objectIn } from '../adapters/claude/json.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
-import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
 import type { ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
 import type { MessageOwner } from '../interaction/ports.ts';
 import { buildClaudeHistoryTurns, type ClaudeHistoryOptions } from './claude-history-turns.ts';
@@ -160,10 +158,8 @@ export class HistoryReader {
     resolvers: Resolvers,
   ): Promise<TurnsView> {
     const { nativeSessionId } = entry.session;
-    const { presentationMessages, activityMessages } = await this.#options.claudeMessages.getSessionHistoryMessages(
-      nativeSessionId,
-      entry.workingDirectory,
-    );
+    const { presentationMessages, activityMessages, contextUsage } =
+      await this.#options.claudeMessages.getSessionHistoryMessages(nativeSessionId, entry.workingDirectory);
     const skillNames = await this.#skillNamesIn(presentationMessages);
     const options: ClaudeHistoryOptions = {
       ...resolvers,
@@ -171,9 +167,8 @@ export class HistoryReader {
       activityProjector: this.#newProjector(nativeSessionId, skillNames),
     };
     const { turns } = await buildClaudeHistoryTurns(entry, itemsView, presentationMessages, options);
-    const contextUsage: ContextUsage = contextUsageFromHistory(presentationMessages);
     const activity = await this.#projectActivity(nativeSessionId, activityMessages, skillNames);
-    const activitySummary: SessionActivitySummary = activity.getSummary();
+    const activitySummary = activity.getSummary();
     const forkedId = presentationMessages
       .map((message) => wordsIn(objectIn(objectIn(message).forkedFrom).sessionId))
       .find(Boolean);
