@@ -1,12 +1,12 @@
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
-import { isText } from '../adapters/claude/json.ts';
+import { isText, type JsonObject, objectIn } from '../adapters/claude/json.ts';
 import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
 
 export interface ClaudeHistoryMessages {
   /** The conversation, as the user saw it. */
-  presentationMessages: unknown[];
+  presentationMessages: JsonObject[];
   /** The same, with every notice of a finished task. */
-  activityMessages: unknown[];
+  activityMessages: JsonObject[];
   contextUsage: ContextUsage;
 }
 
@@ -29,14 +29,14 @@ export class ClaudeSdkMessageSource {
     return this.#store.call('listSessions');
   }
 
-  async getSessionMessages(sessionId: string, dir?: string): Promise<unknown[]> {
+  async getSessionMessages(sessionId: string, dir?: string): Promise<JsonObject[]> {
     return (await this.getSessionHistoryMessages(sessionId, dir)).presentationMessages;
   }
 
   async getSessionHistoryMessages(sessionId: string, dir?: string): Promise<ClaudeHistoryMessages> {
     const [summary, ...records] = await this.#store.call('readSession', sessionId, dir || undefined);
     const { presentation, activity, contextUsage } = summary as SessionSummary;
-    const messagesAt = (places: number[]): unknown[] => places.map((place) => records[place]);
+    const messagesAt = (places: number[]): JsonObject[] => places.map((place) => objectIn(records[place]));
     return { presentationMessages: messagesAt(presentation), activityMessages: messagesAt(activity), contextUsage };
   }
 

@@ -34,6 +34,7 @@ export const claudeSessionStore = {
     const { presentationMessages, transcript } = await materializeSessionMessages(sessionId, dir);
     const activityMessages = buildActivityMessages(presentationMessages, transcript);
     const records = [...new Set([...presentationMessages, ...activityMessages])];
+    records.forEach(dropFileCopies);
     const places = new Map(records.map((record, index) => [record, index]));
     const placesOf = (messages: unknown[]) => messages.map((message) => places.get(message));
     const contextUsage = contextUsageFromHistory(presentationMessages);
@@ -66,6 +67,13 @@ export const claudeSessionStore = {
 };
 
 export type ClaudeSessionStore = typeof claudeSessionStore;
+
+/** Claude Code stores whole files beside the results of its tools. Nobody asks for them, so they stay here. */
+function dropFileCopies(record: unknown): void {
+  const result = objectIn(objectIn(record).tool_use_result);
+  delete result.originalFile;
+  delete result.file;
+}
 
 async function materializeSessionMessages(
   sessionId: string,
