@@ -1,0 +1,234 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import type { ShellWindow } from '#desktop/index.ts';
+import { FakeDesktop } from '#desktop/services/fakes.ts';
+import { startModels } from '#dev/models/index.ts';
+import { channelOf, type ResultOf } from '#shared-types/catalogue.ts';
+import type { modelCatalogChannels } from '#shared-types/extension-channels.ts';
+import type { ModelCatalogChangedEvent } from '#shared-types/model-catalog.ts';
+import { decodeAnswer, decodeMessage, encodeMessage } from '#shared-types/wire.ts';
+import { SecretBox } from '../../kit/secret-box.ts';
+import { PageChannels, pushToPage } from '../../page-channels.ts';
+import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
+import type { RuntimeSelectionUsage } from '../interaction/execution-selection.ts';
+import { LocalCliChatHost } from '../LocalCliChatHost.ts';
+import { createDeletionRuntime, ModelCatalogCoordinator, ModelCatalogRepository, serveModelCatalog } from './index.ts';
+
+type Channels = typeof modelCatalogChannels;
+
+/** A page, signed in, and everything behind it but the sessions. */
+async function start() {
+  const folder = await mkdtemp(join(tmpdir(), 'catalog-host-'));
+  const provider = await startModels();
+  onTestFinished(async () => {
+    await provider.stop();
+    await rm(folder, { recursive: true, force: true });
+  });
+  const pushed: ModelCatalogChangedEvent[] = [];
+  const push = (text: string) => pushed.push(decodeMessage(text).values[0] as ModelCatalogChangedEvent) > 0;
+  const window = { id: 1, page: 7, isOpen: true, push } as unknown as ShellWindow;
+  const mainWindow = {
+    current: window,
+    push: (channel: string, ...values: unknown[]) => pushToPage(window, channel, ...values),
+    onDocumentEnd: () => () => {},
+  };
+  const channels = new PageChannels();
+  const desktop = new FakeDesktop();
+  const host = new LocalCliChatHost({
+    channels,
+    mainWindow,
+    isTrustedFrameUrl: () => true,
+    desktop,
+    diagnostics: noopLocalCliDiagnostics,
+  });
+  host.registerRequestHandlers({
+    operations: {},
+    onAuthenticationAuthorized: () => {},
+    clearPendingForWindow: () => {},
+    stopAll: () => {},
+  });
+
+  const usage: RuntimeSelectionUsage[] = [];
+  const hold = { usage, release: vi.fn(), rollback: vi.fn() };
+  const sessions = {
+    configuration: { applyRuntimeConfigurationChange: vi.fn(async () => {}) },
+    selections: {
+      usage: () => usage,
+      prepareDeletion: () => hold,
+      applyDeletion: vi.fn(async () => {}),
+      applyAvailability: vi.fn(),
+    },
+  };
+  const coordinator = new ModelCatalogCoordinator({
+    repository: new ModelCatalogRepository(folder),
+    secrets: new SecretBox(desktop.secrets),
+  });
+  const { surface } = host;
+  const deletionRuntime = createDeletionRuntime(sessions);
+  const currentAccountContext = () => host.currentAccountContext();
+  serveModelCatalog({ surface, mainWindow, currentAccountContext, coordinator, deletionRuntime, fetch });
+
+  const invoke = async (channel: string, ...values: unknown[]): Promise<unknown> => {
+    const sender = { window, page: 7, url: 'https://varlune.invalid/', mainFrame: true };
+    return decodeAnswer(await channels.answer(encodeMessage({ channel, values }), sender));
+  };
+  const ask = async <Name extends keyof Channels & string>(name: Name, ...values: unknown[]) =>
+    (await invoke(channelOf('modelSettings', name), ...values)) as ResultOf<Channels[Name]>;
+  const signIn = (accountId: string) => {
+    const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
+    const state = { state: 'authenticated', accountId, expiresAt, accessToken: 'token' };
+    return invoke('localCliChat.initializeAuthenticationState', state);
+  };
+  await signIn('ada');
+
+  const input = { name: 'Mine', baseUrl: provider.url, apiKey: 'secret', models: modelsNamed('a', 'b') };
+  const create = async (change: object = {}) => {
+    const catalog = dataOf(await ask('createProvider', { ...input, ...change }));
+    const { providerId = '', supplierId } = catalog.suppliers.at(-1)!;
+    const { name, baseUrl, models } = input;
+    return { supplierId, stored: { providerId, name, baseUrl, models, protocolSelection: 'anthropic_messages' } };
+  };
+  return { ask, signIn, create, provider, pushed, sessions, hold, usage, coordinator };
+}
+
+const modelsNamed = (...ids: string[]) => ids.map((modelId) => ({ modelId, displayName: modelId }));
+
+function dataOf<T>(answer: { ok: true; data: T } | { ok: false; error: { message: string } }): T {
+  if (answer.ok) return answer.data;
+  throw new Error(answer.error.message);
+}
+
+const codeOf = (answer: unknown): string | undefined => (answer as { error?: { code?: string } }).error?.code;
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+describe('a page', () => {
+  test('learns why its input was refused', async () => {
+    const { ask, create } = await start();
+    expect(codeOf(await ask('get', 'too much'))).toBe('invalid_request');
+    expect(codeOf(await ask('createProvider'))).toBe('invalid_request');
+    const baseUrl = 'https://me:secret@models.example';
+    expect(codeOf(await ask('createProvider', { name: 'X', apiKey: 'k', baseUrl, models: modelsNamed('a') }))).toBe(
+      '$.baseUrl: URL credentials, query, and fragment are not allowed',
+    );
+    await create();
+    const again = await create().catch(String);
+    expect(again).toContain('model_configuration_conflict');
+  });
+
+  test('hears of each change once, but not of another account’s', async () => {
+    const { create, pushed, signIn, coordinator } = await start();
+    await create();
+    expect(pushed).toMatchObject([{ type: 'model_catalog.changed', snapshot: { catalogRevision: 1 } }]);
+    await signIn('eve');
+    const late = { accountId: 'ada', authEpoch: 'an earlier one', windowId: 1 };
+    await coordinator.addModel(late, {
+      providerId: pushed[0]!.snapshot.suppliers[0]!.providerId!,
+      ...modelsNamed('c')[0]!,
+    });
+    expect(pushed).toHaveLength(1);
+  });
+
+  test('gets no answer that was meant for who was signed in before', async () => {
+    const { ask, signIn, provider } = await start();
+    provider.faults.set('GET /v1/models', { ending: 'hang' });
+    const discovery = ask('discoverModels', { baseUrl: provider.url, apiKey: 'secret' });
+    await vi.waitFor(() => expect(provider.requests).toHaveLength(1));
+    await signIn('eve');
+    expect(codeOf(await discovery)).toBe('authentication_required');
+  });
+});
+
+describe('the key of a provider', () => {
+  test('goes nowhere else, whatever is asked with it', async () => {
+    const { ask, create, provider } = await start();
+    const { stored } = await create();
+    const stranger = await startModels();
+    onTestFinished(() => stranger.stop());
+    const { providerId, name, models } = stored;
+    const baseUrl = stranger.url;
+    const answers = [
+      await ask('discoverModels', { providerId, baseUrl }),
+      await ask('testProviderConnection', { providerId, baseUrl, modelId: 'a', wireProtocol: 'openai_responses' }),
+      await ask('updateProvider', { providerId, name, models, baseUrl, protocolSelection: 'auto' }),
+      await ask('updateProvider', { providerId, name, models, baseUrl, protocolSelection: 'openai_responses' }),
+    ];
+    expect(answers.map(codeOf)).toEqual([
+      'model_discovery_credentials_required',
+      'credential_reentry_required',
+      'credential_reentry_required',
+      'credential_reentry_required',
+    ]);
+    expect(stranger.requests).toEqual([]);
+    expect(dataOf(await ask('discoverModels', { providerId, baseUrl: provider.url }))).not.toEqual([]);
+    expect(dataOf(await ask('revealApiKey', { providerId }))).toEqual({ apiKey: 'secret' });
+  });
+});
+
+describe('sessions', () => {
+  test('start anew only for what they cannot take over while they run', async () => {
+    const { ask, create, provider, sessions } = await start();
+    const { supplierId, stored } = await create({ protocolSelection: 'anthropic_messages' });
+    const restarts = sessions.configuration.applyRuntimeConfigurationChange;
+    await ask('updateProvider', { ...stored, name: 'Renamed' });
+    expect([restarts.mock.calls, provider.requests]).toEqual([[], []]);
+
+    const wider = [{ ...stored.models[0]!, maximumContextWindowTokens: 1_000_000 }, stored.models[1]!];
+    await ask('updateProvider', { ...stored, models: wider });
+    await ask('updateProvider', { ...stored, models: wider, apiKey: 'another' });
+    expect(restarts.mock.calls).toMatchObject([
+      [{ target: { supplierId, modelId: 'a' }, runtimeFieldsChanged: true }],
+      [{ target: { supplierId }, runtimeFieldsChanged: true }],
+    ]);
+  });
+
+  test('follow the service’s models to another window', async () => {
+    const { ask, sessions } = await start();
+    const official = { vendorType: 'claude_code', provider: 'Acme', modelGroup: 'main', reasoningEfforts: [] };
+    const models = modelsNamed('a', 'b').map((model) => ({ ...model, ...official }));
+    const window = (tokens: number) => [
+      { modelId: 'a', provider: 'Acme', aliases: [], maximumContextWindowTokens: tokens },
+    ];
+    dataOf(await ask('replaceOfficial', { models, specifications: window(200_000) }));
+    dataOf(await ask('replaceOfficial', { models, specifications: window(400_000) }));
+    expect(sessions.configuration.applyRuntimeConfigurationChange.mock.calls).toMatchObject([
+      [{ target: { supplierId: 'default:claude_code', modelId: 'a' }, catalogRevision: 2 }],
+    ]);
+    expect(sessions.selections.applyAvailability).toHaveBeenCalledTimes(2);
+  });
+
+  test('get a model of their agent’s when theirs is deleted, and there is no way back then', async () => {
+    const { ask, create, sessions, hold, usage, pushed } = await start();
+    const { supplierId, stored } = await create();
+    const official = { provider: 'Acme', modelGroup: 'main', reasoningEfforts: [], modelId: 'o', displayName: 'O' };
+    await ask('replaceOfficial', { models: [{ ...official, vendorType: 'codex' }], specifications: [] });
+    for (const vendorType of ['claude_code', 'codex'] as const) {
+      const selection = { vendorType, supplierId, modelId: 'a', catalogRevision: 1 };
+      const session = { vendorType, nativeSessionId: 's' };
+      usage.push({ session, selection, activeTurn: vendorType === 'codex', queuedMessages: 2 });
+    }
+    const target = { type: 'provider', providerId: stored.providerId };
+    const preview = { affectedSessions: 2, activeTurns: 1, queuedMessages: 4 };
+    expect(dataOf(await ask('previewDeletion', { target }))).toEqual(preview);
+
+    sessions.selections.applyDeletion.mockRejectedValueOnce(new Error('one session does not stop'));
+    pushed.length = 0;
+    dataOf(await ask('confirmDeletion', { target }));
+    expect(sessions.selections.applyDeletion.mock.calls).toMatchObject([
+      [{ vendorType: 'claude_code', fallback: { supplierId: 'default:claude_code', modelId: 'o' } }],
+      [{ vendorType: 'codex', fallback: { supplierId: 'default:codex', modelId: 'o' } }],
+    ]);
+    expect([hold.release.mock.calls.length, hold.rollback.mock.calls.length, pushed.length]).toEqual([1, 0, 1]);
+  });
+
+  test('go on as before when the deletion comes to nothing', async () => {
+    const { ask, create, hold } = await start();
+    const { stored } = await create();
+    await create({ name: 'Other' });
+    const change = { ...stored, name: 'Other', models: modelsNamed('b') };
+    expect(codeOf(await ask('updateProvider', change))).toBe('model_configuration_conflict');
+    expect([hold.release.mock.calls.length, hold.rollback.mock.calls.length]).toEqual([0, 1]);
+  });
+});
