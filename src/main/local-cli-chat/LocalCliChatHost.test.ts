@@ -72,7 +72,9 @@ function start(operations: LocalCliChatOperations = {}) {
 
 const codeOf = (answer: unknown): string | undefined => (answer as { error?: { code?: string } }).error?.code;
 
-beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+beforeEach(() => {
+  for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
+});
 
 describe('a request of the page', () => {
   test('is refused in a form that the page understands, whatever it asks for', async () => {

@@ -58,7 +58,7 @@ export class LocalCliChatHost {
   #stop: Promise<void> | undefined;
 
   constructor(options: LocalCliChatHostOptions) {
-    const { channels, mainWindow, isTrustedFrameUrl, diagnostics, clock } = options;
+    const { channels, mainWindow, isTrustedFrameUrl, clock } = options;
     this.#options = options;
     this.#guard = new LocalCliAuthenticationGuard({
       isShown: (frame) => isSameFrame(frame, currentFrameIdentity(mainWindow.current)),
@@ -77,7 +77,6 @@ export class LocalCliChatHost {
       guard: this.#guard,
       leases: this.#leases,
       identify: (sender) => validateRequestSender(sender, mainWindow.current, isTrustedFrameUrl),
-      diagnostics,
       collections,
     });
     mainWindow.onDocumentEnd(({ windowId }) => void this.#guard.closeWindow(windowId));
@@ -112,10 +111,6 @@ export class LocalCliChatHost {
   currentAccountContext(): CredentialContext | undefined {
     const frame = currentFrameIdentity(this.#options.mainWindow.current);
     return frame && this.#guard.authorize(frame);
-  }
-
-  isEpochAuthorized({ windowId, authEpoch }: Pick<RendererAuthorization, 'windowId' | 'authEpoch'>): boolean {
-    return this.#guard.isEpochAuthorized(windowId, authEpoch);
   }
 
   /** Tells the signed-in page; false when there is none. What a page cannot read is kept from it. */

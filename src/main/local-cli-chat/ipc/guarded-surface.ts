@@ -25,7 +25,6 @@ import type {
   LocalCliAuthenticationGuard,
   RendererAuthorization,
 } from '../authentication/index.ts';
-import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
 
 /** For whom an operation runs. */
 export interface OperationRequest extends RendererAuthorization {
@@ -57,7 +56,6 @@ export interface GuardedSurfaceOptions {
   readonly leases: AuthorizationLeases;
   /** Nothing when the sender may not speak at all. */
   identify(sender: Sender): FrameIdentity | undefined;
-  readonly diagnostics: LocalCliDiagnostics;
   /** Answers made of many parts, of which one odd value must not hide the others. */
   readonly collections?: ReadonlySet<Codec<unknown>>;
 }
@@ -83,10 +81,7 @@ export class GuardedSurface {
       const members: object = entry.admission === 'open' ? openOperations : operations;
       const work = (members as Record<string, Work | undefined>)[name];
       this.#options.channels.handle(channelOf(family, name), async (sender, ...values) => {
-        const answer = await this.#run(entry, work, sender, values).catch((failure: unknown) => {
-          this.#options.diagnostics.emit({ level: 'warn', event: 'request.failed', operation: name, error: failure });
-          return toFailedResult(failure);
-        });
+        const answer = await this.#run(entry, work, sender, values).catch((failure) => toFailedResult(name, failure));
         return this.#check(answer ?? unsupportedCapabilityResult(), entry.result);
       });
     }
@@ -129,7 +124,9 @@ export class GuardedSurface {
   }
 }
 
-function toFailedResult(failure: unknown): FailedResult {
+function toFailedResult(operation: string, failure: unknown): FailedResult {
   if (failure instanceof LocalCliOperationError) return { ok: false, error: failure.errorInfo };
-  return failure instanceof RuntimeCodecError ? invalidRequestResult() : requestFailedResult();
+  if (failure instanceof RuntimeCodecError) return invalidRequestResult();
+  console.error(`[LocalCliChat] ${operation} failed`, failure);
+  return requestFailedResult();
 }
