@@ -69,7 +69,7 @@ export const providerMembers = {
 
 const currentMembers = {
   ...providerMembers,
-  /** Providers from before the agents shared them say for which one they were made. */
+  /** The agents whose sessions may use it: Claude Code, and Codex where the provider was once made for it. */
   legacyVendorTypes: refined(anyNumberOf(vendorType), (vendors) => {
     if (vendors.length === 0 || !areDistinct(vendors)) refuse('expected distinct vendor types');
   }),
@@ -113,14 +113,14 @@ export const distinctProviders = <T extends NamedProvider>(one: Validator<T>): V
 
 /** Whether the user could not tell two providers, or two models of one, by their names. */
 export const hasConflict = (providers: readonly Pick<NamedProvider, 'name' | 'models'>[]): boolean =>
-  !areDistinct(providers.map(nameKey)) ||
+  !areDistinct(providers.map(({ name }) => nameKey(name))) ||
   providers.some(
     ({ models }) =>
       !areDistinct(models.map((model) => model.modelId)) ||
-      !areDistinct(models.map((model) => nameKey({ name: model.displayName }))),
+      !areDistinct(models.map(({ displayName }) => nameKey(displayName))),
   );
 
-const nameKey = ({ name }: { name: string }): string => name.trim().toLowerCase();
+const nameKey = (name: string): string => name.trim().toLowerCase();
 const areDistinct = (values: readonly string[]): boolean => new Set(values).size === values.length;
 
 // ---- Choices ----

@@ -215,6 +215,7 @@ export class ModelCatalogCoordinator {
   async findNewSessionSelection(accountId: string): Promise<StoredChoice | undefined> {
     return (await this.#repository.read(accountId)).newSessionSelection;
   }
+
   /** New chats begin with Claude Code only. */
   async recordNewSessionSelection(
     caller: CatalogCaller,

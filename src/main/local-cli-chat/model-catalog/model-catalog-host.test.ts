@@ -184,6 +184,18 @@ describe('sessions', () => {
     ]);
   });
 
+  test('follow a model of theirs to its new name', async () => {
+    const { ask, create, sessions } = await start();
+    const { supplierId, stored } = await create();
+    const { suppliers } = dataOf(await ask('get'));
+    const { modelConfigId } = suppliers[0]!.models.find(({ modelId }) => modelId === 'a')!;
+    const { providerId } = stored;
+    dataOf(await ask('updateModel', { providerId, modelConfigId, modelId: 'a2', displayName: 'A' }));
+    expect(sessions.configuration.applyRuntimeConfigurationChange.mock.calls).toMatchObject([
+      [{ target: { supplierId, modelId: 'a' }, replacementModelId: 'a2', runtimeFieldsChanged: true }],
+    ]);
+  });
+
   test('follow the service’s models to another window', async () => {
     const { ask, sessions } = await start();
     const official = { vendorType: 'claude_code', provider: 'Acme', modelGroup: 'main', reasoningEfforts: [] };

@@ -1,5 +1,6 @@
 /** What the pages can do with the model catalog. Sessions that run follow each change. */
 import { KeyedSerialQueue } from '#app-shared/base/queues.ts';
+import type { Infer } from '#shared-types/codec.ts';
 import type { modelCatalogChannels } from '#shared-types/extension-channels.ts';
 import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type {
@@ -7,8 +8,10 @@ import type {
   CatalogSupplier,
   ModelCatalogSnapshot,
   ProtocolSelection,
+  updateProviderInputCodec,
 } from '#shared-types/model-catalog.ts';
-import type { GuardedOperations } from '../ipc/guarded-surface.ts';
+import type { RuntimeSelectionTarget } from '../interaction/runtime-configuration.ts';
+import type { GuardedOperations, OperationRequest } from '../ipc/guarded-surface.ts';
 import type { DeletionRuntime } from './deletion-runtime.ts';
 import type { ModelCatalogCoordinator } from './model-catalog-coordinator.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
@@ -34,24 +37,34 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
   const connect = (protocol: ProtocolSelection = 'auto', target: ProbeTarget) =>
     protocol === 'auto' ? detectProviderProtocol(target, options) : connectionTo(target.baseUrl, protocol);
 
-  /** Restarts what works with a window of another size than the model has now. */
-  const followWindows = async (
-    before: CatalogSupplier | undefined,
-    after: CatalogSupplier,
-    catalogRevision: number,
-  ) => {
-    const { supplierId } = after;
+  /** Nothing when the provider is reached as before. */
+  const reconnect = async (
+    { credentialState, wireProtocol, baseUrl: formerUrl }: CatalogSupplier,
+    { providerId, baseUrl, apiKey, models, protocolSelection }: Infer<typeof updateProviderInputCodec>,
+    { accountId, lease: { signal } }: OperationRequest,
+  ): Promise<ProviderConnection | undefined> => {
+    const isSameProtocol = protocolSelection === undefined || protocolSelection === wireProtocol;
+    const isSameAddress = credentialState === 'configured' && baseUrl === formerUrl;
+    if (isSameProtocol && isSameAddress && apiKey === undefined) return undefined;
+    const key = apiKey ?? (await coordinator.revealForAddress(accountId, providerId, baseUrl));
+    return connect(protocolSelection, { baseUrl, apiKey: key, signal, modelId: models[0]!.modelId });
+  };
+
+  const restart = (target: RuntimeSelectionTarget, catalogRevision: number) =>
+    deletionRuntime.applyRuntimeConfigurationChange({ target, catalogRevision, runtimeFieldsChanged: true });
+
+  /** An agent learns only at its start how large the window of its model is. */
+  const followWindows = async (before: CatalogSupplier | undefined, after: CatalogSupplier, revision: number) => {
     for (const { modelId, maximumContextWindowTokens } of after.models) {
       const former = before?.models.find((model) => model.modelId === modelId);
-      if (!former || former.maximumContextWindowTokens === maximumContextWindowTokens) continue;
-      const target = { supplierId, modelId };
-      await deletionRuntime.applyRuntimeConfigurationChange({ target, catalogRevision, runtimeFieldsChanged: true });
+      const isResized = former && former.maximumContextWindowTokens !== maximumContextWindowTokens;
+      if (isResized) await restart({ supplierId: after.supplierId, modelId }, revision);
     }
   };
 
   /** Once the catalog has changed there is no way back for the sessions: what they used is gone. */
   const deleteModels = async (
-    targets: readonly { supplierId: string; modelId?: string }[],
+    targets: readonly RuntimeSelectionTarget[],
     change: () => Promise<ModelCatalogSnapshot>,
   ): Promise<ModelCatalogSnapshot> => {
     const prepared = targets.map((target) => deletionRuntime.prepare(target));
@@ -97,39 +110,17 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
         return succeeded(await coordinator.createProvider(request, provider, connection));
       }),
 
-    updateProvider: ({ protocolSelection, ...provider }, request) =>
-      changes.run(provider.providerId, async () => {
-        const { providerId, baseUrl, models } = provider;
-        const { accountId, lease } = request;
-        const former = supplierIn(await coordinator.getCatalog(accountId), providerId);
-        const { supplierId, wireProtocol } = former;
-        const isSameRoute =
-          former.credentialState === 'configured' &&
-          provider.apiKey === undefined &&
-          baseUrl === former.baseUrl &&
-          (protocolSelection ?? wireProtocol) === wireProtocol;
-
-        let connection: ProviderConnection | undefined;
-        if (!isSameRoute) {
-          const apiKey = provider.apiKey ?? (await coordinator.revealForAddress(accountId, providerId, baseUrl));
-          const target = { baseUrl, apiKey, signal: lease.signal, modelId: models[0]!.modelId };
-          connection = await connect(protocolSelection, target);
-        }
-        const dropped = former.models.filter(({ modelId }) => !models.some((model) => model.modelId === modelId));
-        const catalog = await deleteModels(
-          dropped.map(({ modelId }) => ({ supplierId, modelId })),
-          () => coordinator.updateProvider(request, provider, connection),
-        );
-        const { catalogRevision } = catalog;
-        if (!connection) await followWindows(former, supplierIn(catalog, providerId), catalogRevision);
-        else {
-          const target = { supplierId };
-          await deletionRuntime.applyRuntimeConfigurationChange({
-            target,
-            catalogRevision,
-            runtimeFieldsChanged: true,
-          });
-        }
+    updateProvider: (input, request) =>
+      changes.run(input.providerId, async () => {
+        const former = supplierIn(await coordinator.getCatalog(request.accountId), input.providerId);
+        const connection = await reconnect(former, input, request);
+        const { supplierId } = former;
+        const dropped = former.models
+          .filter(({ modelId }) => !input.models.some((model) => model.modelId === modelId))
+          .map(({ modelId }) => ({ supplierId, modelId }));
+        const catalog = await deleteModels(dropped, () => coordinator.updateProvider(request, input, connection));
+        if (connection) await restart({ supplierId }, catalog.catalogRevision);
+        else await followWindows(former, supplierIn(catalog, input.providerId), catalog.catalogRevision);
         return succeeded(catalog);
       }),
 
@@ -140,20 +131,16 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
 
     async updateModel(model, request) {
       const { providerId, modelConfigId, modelId } = model;
-      const modelsIn = (catalog: ModelCatalogSnapshot) => supplierIn(catalog, providerId).models;
-      const isSame = (other: CatalogModel) => other.modelConfigId === modelConfigId;
-      const former = modelsIn(await coordinator.getCatalog(request.accountId)).find(isSame);
+      const former = modelIn(await coordinator.getCatalog(request.accountId), providerId, modelConfigId);
       const catalog = await coordinator.updateModel(request, model);
-      const changed = modelsIn(catalog).find(isSame);
-      if (former) {
-        const isRenamed = former.modelId !== modelId;
-        await deletionRuntime.applyRuntimeConfigurationChange({
-          target: { supplierId: `custom:${providerId}`, modelId: former.modelId },
-          catalogRevision: catalog.catalogRevision,
-          runtimeFieldsChanged: isRenamed || former.maximumContextWindowTokens !== changed?.maximumContextWindowTokens,
-          ...(isRenamed && { replacementModelId: modelId }),
-        });
-      }
+      const changed = modelIn(catalog, providerId, modelConfigId);
+      const isRenamed = former.modelId !== modelId;
+      await deletionRuntime.applyRuntimeConfigurationChange({
+        target: { supplierId: `custom:${providerId}`, modelId: former.modelId },
+        catalogRevision: catalog.catalogRevision,
+        runtimeFieldsChanged: isRenamed || former.maximumContextWindowTokens !== changed.maximumContextWindowTokens,
+        ...(isRenamed && { replacementModelId: modelId }),
+      });
       return succeeded(catalog);
     },
 
@@ -173,4 +160,10 @@ function supplierIn({ suppliers }: ModelCatalogSnapshot, providerId: string): Ca
   const supplier = suppliers.find((one) => one.providerId === providerId);
   if (!supplier) throw new ModelCatalogError('provider_not_found');
   return supplier;
+}
+
+function modelIn(catalog: ModelCatalogSnapshot, providerId: string, modelConfigId: string): CatalogModel {
+  const model = supplierIn(catalog, providerId).models.find((one) => one.modelConfigId === modelConfigId);
+  if (!model) throw new ModelCatalogError('model_not_found');
+  return model;
 }
