@@ -136,6 +136,7 @@ export interface ShellWindow {
   /** Shows the window, restores it when minimised and gives it the focus. */
   show(): Promise<void>;
   hide(): Promise<void>;
+  /** "normal" ends the last of the others: a minimised or full-screen window may be maximised again. */
   setState(state: WindowState): Promise<void>;
   bounds(): Promise<Bounds>;
   setBounds(bounds: Partial<Bounds>): Promise<void>;

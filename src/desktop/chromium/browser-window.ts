@@ -1,8 +1,12 @@
 import type { Protocol } from 'devtools-protocol';
 import { delay } from '#app-shared/base/clock.ts';
-import type { Size } from '../port.ts';
+import type { Size, WindowState } from '../port.ts';
+import type { DragStart } from './page-scripts.ts';
 import type { Session } from './pipe.ts';
 import type { XDisplay } from './x11.ts';
+
+/** A click on the title bar may tremble. */
+const CLICK_RADIUS = 3;
 
 export interface WindowParts {
   /** The browser that the window belongs to, and its one page. */
@@ -48,25 +52,65 @@ export class BrowserWindow {
     await x.display.setMinimumSize(x.window, Math.round(width * scale), Math.round(height * scale));
   }
 
+  async state(): Promise<WindowState> {
+    return (await this.bounds()).windowState ?? 'normal';
+  }
+
+  async setState(wanted: WindowState): Promise<void> {
+    const state = await this.state();
+    if (state === wanted) return;
+    // Chromium leaves these two only by way of what the window was before.
+    const isClosedIn = state === 'minimized' || state === 'fullscreen';
+    if (isClosedIn && wanted !== 'normal') await this.#change(state, 'normal');
+    await this.#change(state, wanted);
+  }
+
   /** Takes the window from the screen and the task bar; without an X display it is only minimised. */
   async withdraw(): Promise<void> {
     const { x } = this.#parts;
-    // Minimised first, as only then the page knows that nobody sees it.
-    await this.setBounds({ windowState: 'minimized' });
-    for (let attempt = 0; attempt < 30; attempt++) {
-      if ((await this.evaluate('document.visibilityState')) === 'hidden') break;
-      await delay(10);
-    }
-    await x?.display.hide(x.window);
+    await (x ? x.display.hide(x.window) : this.setState('minimized'));
   }
 
   /** Puts the window in front of the others, from wherever it was. */
   async reveal(): Promise<void> {
     const { x, page } = this.#parts;
     await x?.display.show(x.window);
-    if ((await this.bounds()).windowState === 'minimized') await this.setBounds({ windowState: 'normal' });
+    if ((await this.state()) === 'minimized') await this.setBounds({ windowState: 'normal' });
     await x?.display.activate(x.window);
     await page.send('Page.bringToFront');
+  }
+
+  /** Lets the window, or the edges that the user took, follow the pointer until its button is released. */
+  async drag({ edges, x, y }: DragStart, least: Size): Promise<void> {
+    const { display } = this.#parts.x ?? {};
+    if (!display) return;
+    const scale = Number(await this.evaluate('devicePixelRatio'));
+    const { left = 0, top = 0, width = 0, height = 0 } = await this.bounds();
+
+    const follow = async (byX: number, byY: number): Promise<void> => {
+      if (!edges) return this.setBounds({ left: left + byX, top: top + byY });
+      const newWidth = Math.max(least.width, width + (edges.includes('e') ? byX : edges.includes('w') ? -byX : 0));
+      const newHeight = Math.max(least.height, height + (edges.includes('s') ? byY : edges.includes('n') ? -byY : 0));
+      await this.setBounds({
+        left: edges.includes('w') ? left + width - newWidth : left,
+        top: edges.includes('n') ? top + height - newHeight : top,
+        width: newWidth,
+        height: newHeight,
+      });
+    };
+
+    let isMoving = false;
+    let last = '';
+    for (let isPressed = true; isPressed; await delay(8)) {
+      const pointer = await display.pointer();
+      isPressed = pointer.isPressed;
+      const byX = Math.round(pointer.x / scale - left - x);
+      const byY = Math.round(pointer.y / scale - top - y);
+      isMoving ||= isPressed && Math.hypot(byX, byY) > CLICK_RADIUS;
+      if (!isMoving || last === `${byX},${byY}`) continue;
+      last = `${byX},${byY}`;
+      await follow(byX, byY);
+    }
   }
 
   /** As if the user pressed the key with this name while the window is in front. */
@@ -77,6 +121,12 @@ export class BrowserWindow {
   async close(): Promise<void> {
     const { browser, targetId } = this.#parts;
     await browser.send('Target.closeTarget', { targetId });
+  }
+
+  /** The desktop takes its time, or does not do it at all. */
+  async #change(from: WindowState, to: WindowState): Promise<void> {
+    await this.setBounds({ windowState: to });
+    for (let attempt = 0; attempt < 50 && (await this.state()) === from; attempt++) await delay(10);
   }
 
   async evaluate(expression: string): Promise<unknown> {

@@ -2,7 +2,16 @@ import { randomUUID } from 'node:crypto';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/disposables.ts';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
-import type { Bounds, PageLoss, ShellOptions, ShellWindow, WindowEvents, WindowOptions, WindowState } from '../port.ts';
+import type {
+  Bounds,
+  PageLoss,
+  ShellOptions,
+  ShellWindow,
+  Size,
+  WindowEvents,
+  WindowOptions,
+  WindowState,
+} from '../port.ts';
 import type { BrowserWindow } from './browser-window.ts';
 import { Page } from './page.ts';
 import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, type PageNews, pageScript } from './page-scripts.ts';
@@ -24,7 +33,6 @@ export class ChromiumWindow implements ShellWindow {
   readonly #shell: ShellOptions;
   readonly #events = new Emitter<News>();
   readonly #stateReader = new CoalescingRunner(() => this.#readState());
-  readonly #mover = new CoalescingRunner(() => this.#move());
   /** Settles when the window shows its page; a new one after the browser was lost. */
   #shown = Promise.withResolvers<BrowserWindow>();
   #targetId: string | undefined;
@@ -35,7 +43,6 @@ export class ChromiumWindow implements ShellWindow {
   #isFocused = false;
   #state: WindowState = 'normal';
   #normalBounds: Partial<Bounds>;
-  #wantedBounds: Bounds | undefined;
   /** The page may go without a question: the host, or the page itself, replaces it. */
   #isLeaving = false;
   #lostPageAt = -Infinity;
@@ -100,12 +107,10 @@ export class ChromiumWindow implements ShellWindow {
 
   async setState(state: WindowState): Promise<void> {
     const frame = await this.#shown.promise;
-    await this.#stateReader.request();
-    if (this.#state === state) return;
-    // Chromium goes from one special state to another only by way of the normal one.
-    if (this.#state !== 'normal') await frame.setBounds({ windowState: 'normal' });
-    await frame.setBounds({ windowState: state });
-    await this.#stateReader.request();
+    await frame.setState(state);
+    await this.#readState();
+    // Not every change of state is one of size, which the page would tell.
+    this.#emit('state', this.#state);
   }
 
   async bounds(): Promise<Bounds> {
@@ -115,6 +120,7 @@ export class ChromiumWindow implements ShellWindow {
 
   async setBounds({ x, y, width, height }: Partial<Bounds>): Promise<void> {
     await (await this.#shown.promise).setBounds({ left: x, top: y, width, height });
+    await this.#stateReader.request();
   }
 
   async reload(): Promise<void> {
@@ -159,6 +165,10 @@ export class ChromiumWindow implements ShellWindow {
   async copyImage(bytes: Uint8Array): Promise<void> {
     const isDrawn = await drawPicture((await this.#shown.promise).page, bytes, 'copy');
     if (!isDrawn) throw new Error('not a picture');
+  }
+
+  get #minimumSize(): Size {
+    return this.#options.minimumSize ?? { width: 200, height: 100 };
   }
 
   // What follows is for the shell, not for the host.
@@ -267,12 +277,11 @@ export class ChromiumWindow implements ShellWindow {
 
   async #prepare(frame: BrowserWindow): Promise<void> {
     const { page: session } = frame;
-    const { titleBar, minimumSize = { width: 200, height: 100 } } = this.#options;
+    const hasTitleBar = this.#options.titleBar !== false;
     const options = {
       origin: this.#shell.origin,
       channel: randomUUID(),
-      ownTitleBar: titleBar === false,
-      minimumSize,
+      ownTitleBar: !hasTitleBar,
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
@@ -284,8 +293,8 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
     ]);
-    if (titleBar === false) await frame.removeTitleBar();
-    await frame.setMinimumSize(minimumSize);
+    if (!hasTitleBar) await frame.removeTitleBar();
+    await frame.setMinimumSize(this.#minimumSize);
     const { x, y, width, height } = this.#normalBounds;
     await frame.setBounds({ left: x, top: y, width, height });
   }
@@ -313,7 +322,8 @@ export class ChromiumWindow implements ShellWindow {
     void page?.answer(payload.slice(0, colon), this.#ask(payload.slice(colon + 1), page));
   }
 
-  #takeNews(news: PageNews, contextId: number, { page: session }: BrowserWindow): void {
+  #takeNews(news: PageNews, contextId: number, frame: BrowserWindow): void {
+    const { page: session } = frame;
     switch (news.kind) {
       case 'started':
         this.#url = news.url;
@@ -334,17 +344,15 @@ export class ChromiumWindow implements ShellWindow {
         return;
       case 'outsideAddress':
         return this.#shell.onOutsideAddress?.(news.url);
-      case 'place':
-        this.#wantedBounds = news;
-        this.#mover.request().catch(() => {});
+      case 'drag':
+        frame.drag(news, this.#minimumSize).then(
+          () => this.#stateReader.request(),
+          () => {}, // closed meanwhile
+        );
         return;
       case 'edit':
         session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [news.command] }).catch(() => {});
     }
-  }
-
-  async #move(): Promise<void> {
-    if (this.#wantedBounds) await this.setBounds(this.#wantedBounds);
   }
 
   async #readState(): Promise<void> {

@@ -11,13 +11,22 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
   addEventListener('resize', () => tell({ kind: 'resized' }));
   document.addEventListener('visibilitychange', () => tell({ kind: 'resized' }));
 
-  addEventListener('click', (event) => {
-    const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
-    if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return;
-    if (link.target !== '_blank' && link.href.startsWith(`${origin}/`)) return;
+  // A blob's address has our origin too, but its text may come from anywhere.
+  const isOwn = (url: string): boolean => url.startsWith(`${origin}/`);
+  navigation.addEventListener('navigate', (event) => {
+    if (isOwn(event.destination.url) || event.downloadRequest !== null) return;
     event.preventDefault();
-    tell({ kind: 'outsideAddress', url: link.href });
+    tell({ kind: 'outsideAddress', url: event.destination.url });
   });
+  for (const click of ['click', 'auxclick'] as const) {
+    addEventListener(click, (event) => {
+      const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
+      const wantsWindow = link?.target === '_blank' || event.button === 1 || event.ctrlKey || event.shiftKey;
+      if (event.defaultPrevented || !link?.href || !wantsWindow) return;
+      event.preventDefault();
+      tell({ kind: 'outsideAddress', url: link.href });
+    });
+  }
 
   // A file that is dropped where nothing takes it would replace the page.
   for (const type of ['dragover', 'drop'] as const) {

@@ -1,5 +1,5 @@
 import type { PageLine } from '#shared-types/page-line.ts';
-import type { EditMenuTexts, Size } from '../port.ts';
+import type { EditMenuTexts } from '../port.ts';
 import { keepPage } from './page-guard.ts';
 import { offerEditMenu } from './page-edit-menu.ts';
 import { frameWindow } from './page-frame.ts';
@@ -17,7 +17,6 @@ export interface PageScriptOptions {
   /** The random name of the events between the two worlds. */
   readonly channel: string;
   readonly ownTitleBar: boolean;
-  readonly minimumSize: Size;
   readonly editMenu: EditMenuTexts | undefined;
 }
 
@@ -28,8 +27,15 @@ export type PageNews =
   | { kind: 'focus'; isFocused: boolean }
   | { kind: 'file'; id: number }
   | { kind: 'outsideAddress'; url: string }
-  | { kind: 'place'; x: number; y: number; width: number; height: number }
+  | ({ kind: 'drag' } & DragStart)
   | { kind: 'edit'; command: string };
+
+/** The user took the window at this point of its page, or by these edges: compass letters such as "ne". */
+export interface DragStart {
+  edges: string;
+  x: number;
+  y: number;
+}
 
 export type Tell = (news: PageNews) => void;
 
@@ -60,7 +66,6 @@ ${preload}
 function reachHost(options: PageScriptOptions, parts: ((tell: Tell, options: PageScriptOptions) => void)[]): void {
   const world = globalThis as unknown as IsolatedWorld;
   const { tellHost } = world;
-  // A blob's address has our origin too, but its text may come from anywhere.
   if (window !== top || !location.href.startsWith(`${options.origin}/`)) return;
 
   const tell: Tell = (news) => tellHost(JSON.stringify(news));

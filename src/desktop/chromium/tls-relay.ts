@@ -1,7 +1,6 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 import { once } from 'node:events';
 import { isIP, type AddressInfo } from 'node:net';
-import { pipeline } from 'node:stream';
 import { connect, createServer, type TLSSocket } from 'node:tls';
 import type { PrivateHost } from '../port.ts';
 
@@ -46,7 +45,7 @@ function relay(inner: TLSSocket, { name, port, trusts }: PrivateHost): void {
     outer.setTimeout(0);
     const certificate = outer.getPeerX509Certificate();
     if (!outer.authorized && !(certificate && trusts(certificate.toString(), name))) return outer.destroy();
-    pipeline(inner, outer, inner, () => {});
+    inner.pipe(outer).pipe(inner);
   });
 }
 

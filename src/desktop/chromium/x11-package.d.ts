@@ -9,9 +9,17 @@ declare module 'x11' {
   export interface Property {
     readonly data: Buffer;
   }
+  export interface Pointer {
+    readonly rootX: number;
+    readonly rootY: number;
+    readonly keyMask: number;
+  }
   export interface TestExtension {
     readonly KeyPress: number;
     readonly KeyRelease: number;
+    readonly ButtonPress: number;
+    readonly ButtonRelease: number;
+    readonly MotionNotify: number;
     FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
   }
   export type Reply<Result> = (error: Error | null, result: Result) => void;
@@ -32,6 +40,7 @@ declare module 'x11' {
     SendEvent(window: number, propagate: 0 | 1, eventMask: number, event: Buffer): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
+    QueryPointer(window: number, reply: Reply<Pointer>): void;
     GetKeyboardMapping(first: number, count: number, reply: Reply<number[][]>): void;
     require(extension: 'xtest', reply: Reply<TestExtension>): void;
     terminate(): void;

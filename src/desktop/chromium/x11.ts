@@ -1,5 +1,5 @@
-import x11, { type Client, type Display, type Property, type Reply, type TestExtension } from 'x11';
-import { boundedWait } from '#app-shared/base/clock.ts';
+import x11, { type Client, type Display, type Pointer, type Property, type Reply, type TestExtension } from 'x11';
+import { boundedWait, delay } from '#app-shared/base/clock.ts';
 
 /** What no browser command does: taking the title bar away, hiding a window, a least size. Sizes are in screen pixels. */
 export interface XDisplay {
@@ -9,6 +9,8 @@ export interface XDisplay {
   hide(window: number): Promise<void>;
   show(window: number): Promise<void>;
   activate(window: number): Promise<void>;
+  /** Where the pointer is on the screen, and whether its main button is held. */
+  pointer(): Promise<{ x: number; y: number; isPressed: boolean }>;
   /** As if the user pressed it. The number is the one that X11 gives to what stands on the key. */
   pressKey(symbol: number): Promise<void>;
   close(): void;
@@ -18,6 +20,7 @@ const SUBSTRUCTURE_EVENTS = 0x180000;
 const UNMAP_NOTIFY = 18;
 const CLIENT_MESSAGE = 33;
 const MINIMUM_SIZE_FLAG = 16;
+const MAIN_BUTTON = 256;
 
 /** Nothing when the display has no window manager: without one there is neither a title bar nor a hidden window. */
 export async function connectToDisplay(name: string): Promise<XDisplay | undefined> {
@@ -67,12 +70,18 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
       await write(window, 'WM_NORMAL_HINTS', 'WM_SIZE_HINTS', hints);
     },
     async hide(window) {
+      const state = await read(window, '_NET_WM_STATE');
       client.UnmapWindow(window);
       const event = Buffer.alloc(32);
       event[0] = UNMAP_NOTIFY;
       event.writeUInt32LE(root, 4);
       event.writeUInt32LE(window, 8);
       await tellWindowManager(event);
+      for (let attempt = 0; attempt < 50 && (await read(window, 'WM_STATE')).length > 0; attempt++) await delay(10);
+      // The window manager has forgotten the window. What stands here tells the page that nobody sees it, and a later
+      // `show` how large the window was.
+      const hidden = bytesOf(await atom('_NET_WM_STATE_HIDDEN'));
+      await write(window, '_NET_WM_STATE', 'ATOM', Buffer.concat([state, hidden]));
     },
     async show(window) {
       client.MapWindow(window);
@@ -86,6 +95,10 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
       event.writeUInt32LE(await atom('_NET_ACTIVE_WINDOW'), 8);
       event.writeUInt32LE(2, 12);
       await tellWindowManager(event);
+    },
+    async pointer() {
+      const { rootX, rootY, keyMask } = await answerOf<Pointer>((reply) => client.QueryPointer(root, reply));
+      return { x: rootX, y: rootY, isPressed: (keyMask & MAIN_BUTTON) !== 0 };
     },
     async pressKey(symbol) {
       const { min_keycode: first, max_keycode: last } = display;

@@ -1,0 +1,323 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium } from 'playwright-core';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import x11, { type Display, type TestExtension } from 'x11';
+import { createCertificateTrust } from '#desktop/certificate-trust.ts';
+import { startDesktopShell, type DesktopShell, type ShellOptions } from '#desktop/index.ts';
+import { startVirtualDisplay, type VirtualDisplay } from '#desktop/virtual-display.ts';
+import { createTestCertificates } from '#dev/online-service/certificates.ts';
+
+const ORIGIN = 'https://app.invalid';
+const PAGE = `<!doctype html><title>Page</title><body style="margin: 0">
+  <div data-window-drag style="height: 40px">Title <button>Close</button></div>
+  <input id="field"><input id="picker" type="file">`;
+
+/** Runs whatever the test pushes, and sends the result back. */
+const PRELOAD = `var preload = { start(line) {
+  window.line = line;
+  window.early = line.requestSync('asked before any script');
+  const parsed = new Promise((resolve) => addEventListener('DOMContentLoaded', resolve));
+  line.onPush(async (text) => {
+    const { id, code } = JSON.parse(text);
+    await parsed;
+    const result = await Promise.resolve().then(() => (0, eval)(code)).catch(String);
+    line.request(JSON.stringify({ id, result }));
+  });
+} };`;
+
+let display: VirtualDisplay;
+let folder: string;
+
+beforeAll(async () => {
+  [display, folder] = await Promise.all([startVirtualDisplay(), mkdtemp(join(tmpdir(), 'desktop-shell-'))]);
+});
+
+afterAll(async () => {
+  await display?.stop();
+  await rm(folder, { recursive: true, force: true });
+});
+
+test('a closed window is only hidden and keeps its page; its states and its title bar work', async () => {
+  const { shell, window, run, news } = await openWindow();
+  const user = await openHands();
+  expect(await run('[early, typeof preload, history.length]')).toEqual(['asked before any script', 'undefined', 1]);
+
+  const { x, y } = await window.bounds();
+  user.press(x + 300, y + 20);
+  user.moveTo(x + 490, y + 170);
+  const moved = { x: x + 190, y: y + 150, width: 700, height: 500 };
+  await expect.poll(() => window.bounds()).toEqual(moved);
+  user.release();
+
+  await run('field.value = "kept"');
+  for (let time = 0; time < 2; time++) {
+    await user.closeWindow();
+    await expect.poll(() => window.isVisible).toBe(false);
+    await expect.poll(() => user.windows()).toEqual([]);
+    await expect.poll(() => run('document.visibilityState + field.value')).toBe('hiddenkept');
+    await window.show();
+    await expect.poll(() => window.isFocused).toBe(true);
+    expect(await run('document.visibilityState + field.value')).toBe('visiblekept');
+  }
+
+  for (const state of ['maximized', 'normal', 'fullscreen', 'normal', 'minimized', 'normal'] as const) {
+    await window.setState(state);
+    await expect.poll(() => [window.state, news.at(-1)]).toEqual([state, state]);
+  }
+
+  await expect.poll(() => window.bounds()).toEqual(moved);
+  user.press(moved.x + 698, moved.y + 498);
+  user.moveTo(moved.x, moved.y + 530);
+  await expect.poll(() => window.bounds()).toEqual({ ...moved, width: 400, height: 532 });
+  user.release();
+
+  const { page } = window;
+  await window.reload();
+  await expect.poll(() => window.page).toBeGreaterThan(page!);
+  expect(await run('field.value')).toBe('');
+
+  await shell.quit();
+  expect(window.isOpen).toBe(false);
+});
+
+test('only the top page of the program has the line to the host, and it cannot be led away', async () => {
+  const outside: string[] = [];
+  const { window, run, senders } = await openWindow({ onOutsideAddress: (url) => void outside.push(url) });
+
+  const text = 'ä "quoted" \u2028 \ud83d\ude00 '.repeat(200_000);
+  expect(await run(`line.request(${JSON.stringify(text)}).then((answer) => answer === ${JSON.stringify(text)})`)).toBe(
+    true,
+  );
+  expect(await run('line.request("fail").catch((error) => error.message)')).toBe('refused by the host');
+  expect(senders.at(-1)).toEqual({ window, page: window.page, url: `${ORIGIN}/`, mainFrame: true });
+
+  // A frame of the same origin is as close as a frame can be; it also steals the address of synchronous requests.
+  const inFrame = `new Promise((resolve) => {
+    const frame = document.createElement('iframe');
+    frame.src = '/frame';
+    frame.onload = async () => {
+      const scope = frame.contentWindow;
+      const own = ['line', 'early', 'preload', 'tellHost', 'deliver'].filter((name) => name in scope);
+      const reply = await scope.fetch('/-/line', { method: 'POST', headers: { 'x-page-key': '' }, body: 'stolen' });
+      resolve([own, reply.status, await reply.text()]);
+    };
+    document.body.append(frame);
+  })`;
+  expect(await run(inFrame)).toEqual([[], 500, 'only the page of a window may ask']);
+
+  const { page } = window;
+  const foreign = 'URL.createObjectURL(new Blob(["<script>line.request(1)</script>"], { type: "text/html" }))';
+  await run(`location.href = 'https://example.com/'`);
+  await run(`location.href = ${foreign}`);
+  await run(`window.open('https://example.com/window')`);
+  await run(`document.body.insertAdjacentHTML('beforeend', '<a id="link" target="_blank" href="/x">'); link.click()`);
+  await expect
+    .poll(() => outside)
+    .toEqual(['https://example.com/', expect.stringMatching(/^blob:/), 'https://example.com/window', `${ORIGIN}/x`]);
+  expect([await run('location.href'), window.page]).toEqual([`${ORIGIN}/`, page]);
+});
+
+test('a picked and a dropped file tell their path, one that a script made has none', async () => {
+  const { shell, run } = await openWindow({ debugPort: 0 });
+  const session = await drive(shell);
+  const path = join(folder, 'a file.txt');
+  await writeFile(path, 'text');
+
+  const { root } = await session.send('DOM.getDocument');
+  const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: '#picker' });
+  await session.send('DOM.setFileInputFiles', { nodeId, files: [path] });
+  expect(await run('line.pathOf(picker.files[0])')).toBe(path);
+
+  await run(`document.ondragover = (event) => event.preventDefault();
+    document.ondrop = (event) => { event.preventDefault(); window.dropped = event.dataTransfer.files[0]; }`);
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [path], dragOperationsMask: 1 };
+    await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
+  }
+  expect(await run('line.pathOf(dropped)')).toBe(path);
+  expect(await run(`line.pathOf(new File(['x'], '/etc/passwd'))`)).toBe('');
+});
+
+test('the browser believes the internal authority for the one private host only', async () => {
+  const ours = createTestCertificates('localhost');
+  const foreign = createTestCertificates('localhost');
+  await mkdir(join(folder, 'certs'));
+  await writeFile(join(folder, 'certs', 'ca.crt'), ours.authority);
+  const log: unknown[][] = [];
+  const { allowsUnknownCertificate } = createCertificateTrust({
+    resourcesDirectory: folder,
+    scriptDirectory: folder,
+    packageName: 'varlune',
+    logToConsole: (_, values) => void log.push(values),
+  });
+
+  const startServer = async () => {
+    const server = createServer({ key: ours.key, cert: ours.certificate }, (_, response) => {
+      response.writeHead(200, { 'access-control-allow-origin': ORIGIN }).end('hello');
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => server.close().closeAllConnections());
+    return { server, port: (server.address() as AddressInfo).port };
+  };
+  const [host, other] = [await startServer(), await startServer()];
+  const { run } = await openWindow({
+    privateHost: { name: 'localhost', port: host.port, trusts: allowsUnknownCertificate },
+  });
+  const get = (port: number) =>
+    run(`fetch('https://localhost:${port}/').then((reply) => reply.text(), () => 'refused')`);
+
+  expect(await get(host.port)).toBe('hello');
+  expect(await get(other.port)).toBe('refused');
+  host.server.setSecureContext({ key: foreign.key, cert: foreign.certificate });
+  host.server.closeAllConnections();
+  expect(await get(host.port)).toBe('refused');
+  expect(log.at(-1)).toEqual([expect.stringContaining('证书未被信任'), 'localhost']);
+});
+
+test('a lost page and a lost browser come back in the same window', async () => {
+  const { window, run } = await openWindow();
+  const losses: string[] = [];
+  window.on('pageLost', ({ reason }) => void losses.push(reason));
+  const kill = async (isVictim: (commandLine: string) => boolean) => {
+    const { page } = window;
+    for (const { id, commandLine } of await programsWith(folder))
+      if (isVictim(commandLine)) process.kill(id, 'SIGKILL');
+    await expect.poll(() => window.page, { timeout: 10_000 }).toBeGreaterThan(page!);
+  };
+
+  await run(`history.pushState(null, '', '/deep')`);
+  await kill((line) => line.includes('--type=renderer'));
+  expect(await run('location.pathname')).toBe('/deep');
+
+  await window.setBounds({ x: 300, y: 200, width: 650, height: 450 });
+  await expect.poll(() => run('innerWidth')).toBe(650);
+  await window.hide();
+  await kill((line) => !line.includes('--type='));
+  expect(await run('location.pathname')).toBe('/deep');
+  expect([window.isOpen, window.isVisible, losses]).toEqual([true, false, ['killed', 'browser lost']]);
+  await window.show();
+  expect(await window.bounds()).toEqual({ x: 300, y: 200, width: 650, height: 450 });
+});
+
+test('nothing outlives a host that is killed', async () => {
+  const script = `
+    import { startDesktopShell } from '#desktop/index.ts';
+    const shell = await startDesktopShell({
+      appId: 'x', title: 'x', profileDirectory: ${JSON.stringify(join(folder, 'killed'))}, origin: '${ORIGIN}',
+      preload: 'var preload = { start() {} };', onRequest: async () => '',
+      serve: async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: 'x' }),
+    });
+    await shell.openWindow({ path: '/', size: { width: 400, height: 300 }, onCloseRequest: () => 'hide' });
+    console.log('open');`;
+  const host = spawn(process.execPath, ['--input-type=module', '--eval', script], {
+    env: { ...process.env, DISPLAY: display.name },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  await once(host.stdout, 'data');
+  expect((await programsWith(folder)).length).toBeGreaterThan(2);
+  host.kill('SIGKILL');
+  await expect.poll(() => programsWith(folder), { timeout: 5000 }).toEqual([]);
+});
+
+async function openWindow(options: Partial<ShellOptions> = {}) {
+  const results = new Map<number, (result: unknown) => void>();
+  const senders: object[] = [];
+  const shell = await startDesktopShell({
+    appId: 'desktop-shell-test',
+    title: 'Test',
+    profileDirectory: await mkdtemp(join(folder, 'profile-')),
+    origin: ORIGIN,
+    preload: PRELOAD,
+    environment: { ...process.env, DISPLAY: display.name },
+    serve: async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: PAGE }),
+    async onRequest(text, sender) {
+      senders.push(sender);
+      if (text === 'fail') throw new Error('refused by the host');
+      if (!text.startsWith('{"id"')) return text;
+      const { id, result } = JSON.parse(text) as { id: number; result: unknown };
+      results.get(id)?.(result);
+      return '';
+    },
+    ...options,
+  });
+  onTestFinished(async () => {
+    await shell.quit();
+    expect(await programsWith(folder)).toEqual([]);
+  });
+  const window = await shell.openWindow({
+    path: '/',
+    size: { width: 700, height: 500 },
+    minimumSize: { width: 400, height: 300 },
+    titleBar: false,
+    onCloseRequest: () => 'hide',
+  });
+  const news: string[] = [];
+  window.on('state', (state) => void news.push(state));
+  let lastId = 0;
+  const run = (code: string): Promise<unknown> =>
+    new Promise((resolve) => {
+      results.set(++lastId, resolve);
+      expect(window.push(JSON.stringify({ id: lastId, code }))).toBe(true);
+    });
+  return { shell, window, run, news, senders };
+}
+
+/** Drives the page from outside, as only a test may. */
+async function drive({ debugPort }: DesktopShell) {
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
+  onTestFinished(() => browser.close());
+  const [context] = browser.contexts();
+  return context!.newCDPSession(context!.pages()[0]!);
+}
+
+/** What a user does with mouse and window manager. */
+async function openHands() {
+  const { client, screen } = await new Promise<Display>((resolve, reject) =>
+    x11.createClient({ display: display.name }, (error, ready) => (error ? reject(error) : resolve(ready))),
+  );
+  onTestFinished(() => client.terminate());
+  const root = screen[0]!.root;
+  const ask = <Result>(question: (reply: (error: Error | null, result: Result) => void) => void): Promise<Result> =>
+    new Promise((resolve, reject) => question((error, result) => (error ? reject(error) : resolve(result))));
+  const atom = (name: string) => ask<number>((reply) => client.InternAtom(false, name, reply));
+  const xtest = await ask<TestExtension>((reply) => client.require('xtest', reply));
+
+  const windows = async (): Promise<number[]> => {
+    const list = await atom('_NET_CLIENT_LIST');
+    const { data } = await ask<{ data: Buffer }>((reply) => client.GetProperty(0, root, list, 0, 0, 100, reply));
+    return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
+  };
+  const moveTo = (x: number, y: number): void => xtest.FakeInput(xtest.MotionNotify, 0, 0, root, x, y);
+  return {
+    windows,
+    async closeWindow(): Promise<void> {
+      const [window] = await windows();
+      const event = Buffer.alloc(32);
+      event.set([33, 32]); // a message of 32-bit values
+      event.writeUInt32LE(window!, 4);
+      event.writeUInt32LE(await atom('_NET_CLOSE_WINDOW'), 8);
+      client.SendEvent(root, 0, 0x180000, event);
+    },
+    moveTo,
+    press(x: number, y: number): void {
+      moveTo(x, y);
+      xtest.FakeInput(xtest.ButtonPress, 1, 0, root, 0, 0);
+    },
+    release: (): void => xtest.FakeInput(xtest.ButtonRelease, 1, 0, root, 0, 0),
+  };
+}
+
+/** The living programs whose command line names this folder. */
+async function programsWith(path: string): Promise<{ id: number; commandLine: string }[]> {
+  const ids = (await readdir('/proc')).map(Number).filter((id) => id > 1 && id !== process.pid);
+  const programs = await Promise.all(
+    ids.map(async (id) => ({ id, commandLine: await readFile(`/proc/${id}/cmdline`, 'utf8').catch(() => '') })),
+  );
+  return programs.filter(({ commandLine }) => commandLine.includes(path));
+}
