@@ -48,10 +48,13 @@ async function readStored(path: string): Promise<Record<string, unknown> | undef
 
 const isOlder = ({ version }: Record<string, unknown>): boolean => [1, 2, 3, 4].includes(version as number);
 
-function adopted({ sourceLegacy: _, ...document }: Record<string, unknown> = {}): ModelCatalogDocument | undefined {
+function soundCatalog(document: object): ModelCatalogDocument | undefined {
   const checked = modelCatalogDocumentCodec.safeParse(document);
   return checked.success ? checked.data : undefined;
 }
+
+const adopted = ({ sourceLegacy: _, ...document }: Record<string, unknown> = {}): ModelCatalogDocument | undefined =>
+  soundCatalog(document);
 
 // ---- Versions 1 to 4: each provider served one agent, whose protocol it spoke ----
 
@@ -72,7 +75,7 @@ function converted({ customSessionBindings, ...stored }: Record<string, unknown>
   if (!checked.success) return undefined;
   const { revision, providers, sessionSelections: selections, newSessionSelection: choice } = checked.data;
   const isCustom = choice?.supplierId.startsWith('custom:');
-  return modelCatalogDocumentCodec.parse({
+  return soundCatalog({
     version: 5,
     revision,
     providers: providers.map(convertedProvider),
