@@ -62,8 +62,9 @@ export class AccountStore<Document extends { revision: number }> {
     const generation = this.#generation;
     const stored = await this.#load(path);
     if (stored.invalid) return this.#changes.run(() => this.#current(accountId, generation));
-    this.#remember(accountId, stored.document, generation);
-    return structuredClone(stored.document);
+    const changed = this.#cache.get(accountId);
+    if (!changed) this.#remember(accountId, stored.document, generation);
+    return structuredClone(changed ?? stored.document);
   }
 
   /** `change` gets a copy to build the next document from; answering nothing leaves the stored one. */

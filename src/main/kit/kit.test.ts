@@ -63,6 +63,17 @@ describe('account store', () => {
     expect(await readdir(join(folder, 'changes'))).toHaveLength(1);
   });
 
+  test('a slow first read never hides a change that was faster', async () => {
+    await storeIn('slow').update('me', add('a'));
+    const store = storeIn('slow');
+    const [, changed] = await Promise.all([store.read('me'), store.update('me', add('b'))]);
+    await store.update('me', add('c'));
+    expect([changed.notes, (await store.read('me')).notes]).toEqual([
+      ['a', 'b'],
+      ['a', 'b', 'c'],
+    ]);
+  });
+
   test('invalid content is set aside, an unreadable file is left alone', async () => {
     const store = storeIn('invalid');
     const path = store.pathFor('me');
