@@ -4,8 +4,8 @@ import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import { isObject, isText, type JsonObject, objectIn } from '../adapters/claude/json.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';
 import { isInterruptMarkerText, type ItemResolvers, toolResultText } from '../adapters/unified/content-items.ts';
+import { compactionOf } from '../adapters/unified/context-usage.ts';
 import { timeIn } from '../adapters/unified/native-values.ts';
-import { publishableItem } from '../adapters/unified/publishable-item.ts';
 import { durationAssistantUuid } from './claude-history-timing.ts';
 import { isToolResultMessage, parentOf, uuidOf, wordsIn } from './claude-transcript.ts';
 import {
@@ -62,6 +62,8 @@ class ClaudeHistory implements ClaudeHistoryTurns {
   readonly #modelSwitches = new Set<string>();
   #turn: StoredClaudeTurn | undefined;
   #opened = 0;
+  /** Claude Code stores a compaction before the command that has asked for it. */
+  #requestedCompaction: JsonObject | undefined;
   /** Within a turn that the host has started for itself. */
   #isSkipping = false;
 
@@ -108,7 +110,11 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     if (isOwnPrompt && isInterruptMarkerText(onlyTextOf(value) ?? '')) return this.#turn?.cancel(value);
     if (this.#addCommand(value, position, isPrompt)) return;
     if (isPrompt) return this.#addPrompt(value, isScheduled);
-    if (value.type === 'system' && isContinuation(next)) return this.#addCompaction(value, `compact:${position}`);
+    if (value.type === 'system' && isContinuation(next)) {
+      if (compactionOf(value).metadata.trigger === 'manual') this.#requestedCompaction = value;
+      else this.#addCompaction(value, `compact:${position}`);
+      return;
+    }
 
     const isOfMainAgent = value.type === 'assistant' && !isSubagentRecord(value);
     if (this.#turn?.isSealed && (event.type === 'result' || isOfMainAgent)) this.#close();
@@ -159,16 +165,10 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     const itemId = uuidOf(record) ?? `${turn.turnId}:user`;
     const parts = claudeUserParts(record, itemId, this.#options, skillNames);
     const completedAt = timeIn(record.timestamp);
-    const message = {
-      itemId,
-      turnId: turn.turnId,
-      status: 'completed',
-      type: 'user_message',
-      parts,
-      completedAt,
-    } as const;
-    turn.add(publishableItem(message));
+    turn.add({ itemId, turnId: turn.turnId, status: 'completed', type: 'user_message', parts, completedAt });
     this.#turn = turn;
+    if (this.#requestedCompaction) this.#addCompaction(this.#requestedCompaction, 'compact');
+    this.#requestedCompaction = undefined;
   }
 
   /** `isFollowed`: the user has gone on from here, so the answer was one. */
@@ -234,12 +234,12 @@ class ClaudeHistory implements ClaudeHistoryTurns {
   #addCompaction(record: JsonObject, place: string, summary = ''): void {
     const { turnId, itemId } = this.#placeOf(record, place);
     const item = { itemId, turnId, status: 'completed', type: 'context_compaction' } as const;
-    this.#turn?.add(publishableItem({ ...item, ...(summary && { summary }) }));
+    this.#turn?.add({ ...item, ...(summary && { summary }) });
   }
 
   #addUnsupported(record: JsonObject, place: string, nativeType: string): void {
     const { turnId, itemId } = this.#placeOf(record, place);
-    this.#turn?.add(publishableItem({ itemId, turnId, status: 'completed', type: 'unsupported', nativeType }));
+    this.#turn?.add({ itemId, turnId, status: 'completed', type: 'unsupported', nativeType });
   }
 
   #placeOf(record: JsonObject, place: string): { turnId: string; itemId: string } {

@@ -118,10 +118,10 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
     const { turns } = await read(compacted);
     expect(turns.map(outline)).toEqual([
       'completed human | say: one | one',
-      'completed human | run: echo two | command_execution | Done. | context_compaction',
-      'completed local_command | /compact | Compacted',
-      'completed human | say: three | three | context_compaction',
-      'completed local_command | /compact | Compacted',
+      'completed human | run: echo two | command_execution | Done.',
+      'completed local_command | /compact | context_compaction | Compacted',
+      'completed human | say: three | three',
+      'completed local_command | /compact | context_compaction | Compacted',
       'completed human | say: four | four',
     ]);
   });

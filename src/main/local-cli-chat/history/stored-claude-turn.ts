@@ -49,6 +49,7 @@ import {
 } from '../adapters/unified/execution-items.ts';
 import { projectFileChanges } from '../adapters/unified/file-changes.ts';
 import { countIn, present, timeIn } from '../adapters/unified/native-values.ts';
+import { publishableItem } from '../adapters/unified/publishable-item.ts';
 import { projectToolResultMedia } from '../adapters/unified/tool-media.ts';
 import { isIncompleteTail, isStopHookCompleted } from './claude-compacted-history.ts';
 import { isUntrustedHistoryTimestamp } from './claude-history-timing.ts';
@@ -113,7 +114,8 @@ export class StoredClaudeTurn {
     this.#hasUntrustedTime = isUntrustedHistoryTimestamp(record);
   }
 
-  add(item: UnifiedContentItem): void {
+  add(added: UnifiedContentItem): void {
+    const item = publishableItem(added);
     const known = this.#items.get(item.itemId);
     const isSameKind = known?.type === item.type;
     this.#items.set(item.itemId, isSameKind ? ({ ...known, ...item } as UnifiedContentItem) : item);
@@ -140,7 +142,7 @@ export class StoredClaudeTurn {
     this.origin = 'local_command';
     this.#noteCommandContext(record);
     this.#completeAt(record);
-    this.add(present({ ...localCommandAnswer(this.turnId, itemId, output), completedAt: trustedTimeOf(record) }));
+    this.add({ ...localCommandAnswer(this.turnId, itemId, output), completedAt: trustedTimeOf(record) });
   }
 
   holdsAnswer(recordUuid: string | undefined): boolean {
