@@ -3,7 +3,7 @@ import { boundedWait, type Clock, TimeoutError } from '#app-shared/base/clock.ts
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import { LineWriter, readLines } from '../../../kit/lines.ts';
 import { PendingRequests } from '../../../kit/pending-requests.ts';
-import type { AppServerProcess } from '../codex/app-server-process.ts';
+import type { StartedProgram } from '../../../kit/started-program.ts';
 import { classifyClaudeEvent, type ClaudeNativeEvent } from './claude-events.ts';
 import { type ClaudeTraceRecord, projectClaudeInput, projectClaudeLine } from './claude-trace.ts';
 import { isObject, type JsonObject, objectIn, textIn } from './json.ts';
@@ -38,7 +38,7 @@ export class ClaudeConnection {
   readonly #questions = new Map<string, string>();
   #secrets: readonly string[];
 
-  constructor({ child: { stdin, stdout, stderr } }: AppServerProcess, options: ClaudeConnectionOptions) {
+  constructor({ child: { stdin, stdout, stderr } }: StartedProgram, options: ClaudeConnectionOptions) {
     this.#options = options;
     this.#secrets = options.secrets;
     this.#answers = new PendingRequests(options.clock);

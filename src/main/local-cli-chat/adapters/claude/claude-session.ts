@@ -5,7 +5,7 @@ import {
   resolveManagedCliInvocation,
 } from '../../../provisioning/managed-cli-invocation.ts';
 import type { ClaudePermissionMode } from '../../runtime/permission-modes.ts';
-import { AppServerProcess, type ProcessEnd } from '../codex/app-server-process.ts';
+import { StartedProgram, type ProcessEnd } from '../../../kit/started-program.ts';
 import {
   buildClaudeCliArguments,
   type ClaudeArguments,
@@ -67,7 +67,7 @@ const confirmation = (of: string) => ({
 export class ClaudeSession {
   readonly #options: ClaudeSessionOptions;
   readonly #clock: Clock;
-  readonly #process: AppServerProcess;
+  readonly #process: StartedProgram;
   readonly #connection: ClaudeConnection;
   /** The generation that each open title request belongs to. */
   readonly #titles = new Map<string, string>();
@@ -103,7 +103,7 @@ export class ClaudeSession {
 
     const env = claudeSessionEnvironment(options, file);
     bridgeBinding?.assertCurrent();
-    this.#process = new AppServerProcess(file, args, { cwd, env, clock });
+    this.#process = new StartedProgram(file, args, { cwd, env, clock });
     this.#connection = new ClaudeConnection(this.#process, {
       clock,
       secrets: secretsOf(options),

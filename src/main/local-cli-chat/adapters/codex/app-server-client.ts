@@ -3,7 +3,7 @@ import { Emitter } from '#app-shared/base/disposables.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { readLines } from '../../../kit/lines.ts';
 import { type JsonObject, objectIn, textIn } from '../claude/json.ts';
-import type { AppServerProcess } from './app-server-process.ts';
+import type { StartedProgram } from '../../../kit/started-program.ts';
 import {
   type CodexInteraction,
   isCodexInteraction,
@@ -47,7 +47,7 @@ export class CodexAppServerClient {
   #nextTurnSelection: { model: string; effort?: string } | undefined;
   #isStartingTurn = false;
 
-  constructor({ child, ended }: AppServerProcess, options: CodexClientOptions = {}) {
+  constructor({ child, ended }: StartedProgram, options: CodexClientOptions = {}) {
     const { clientName = 'varlune_desktop', onProtocolTrace: trace, clock = systemClock } = options;
     this.#clientName = clientName;
     this.#connection = new CodexJsonRpcConnection(child, {

@@ -7,7 +7,7 @@ import { privateRuntimeExecutable } from '../../../varlune-paths.ts';
 import type { CodexCredential } from '../../credential-resolution/credential-snapshot.ts';
 import { buildVendorProcessEnvironment } from '../claude/claude-command-line.ts';
 import { type CodexClientOptions, CodexAppServerClient } from './app-server-client.ts';
-import { AppServerProcess } from './app-server-process.ts';
+import { StartedProgram } from '../../../kit/started-program.ts';
 import { buildCodexProcessConfig } from './process-config.ts';
 
 export interface CodexSessionStartOptions {
@@ -28,7 +28,7 @@ export interface CodexSessionStartOptions {
 interface Session {
   runtimeInstanceId: string;
   client: Promise<CodexAppServerClient>;
-  process?: AppServerProcess;
+  process?: StartedProgram;
   threadId?: string;
   /** The host ends it. Until it is gone, its key is taken. */
   isEnding: boolean;
@@ -95,7 +95,7 @@ export class CodexProcessManager {
     });
     if (session.isEnding) throw new Error('Codex app-server connection closed');
 
-    const server = new AppServerProcess(invocation.file, invocation.args, {
+    const server = new StartedProgram(invocation.file, invocation.args, {
       cwd: workingDirectory,
       env: buildVendorProcessEnvironment(env, executablePath, invocation.file),
       clock,
@@ -117,7 +117,7 @@ export class CodexProcessManager {
     }
   }
 
-  async #end(session: Session | undefined, end: (process: AppServerProcess) => Promise<void>): Promise<void> {
+  async #end(session: Session | undefined, end: (process: StartedProgram) => Promise<void>): Promise<void> {
     if (!session) return;
     session.isEnding = true;
     // One that waits for its turn to start notices that it is not wanted any more.

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
-import { asTreeRoot, stopProcessTree } from '../../../kit/process-tree.ts';
+import { asTreeRoot, stopProcessTree } from './process-tree.ts';
 
 export interface ProcessEnd {
   exitCode: number | null;
@@ -14,8 +14,8 @@ const KILL_MS = 5000;
 /** Somebody may have inherited its pipes and keep them open. */
 const OUTPUT_AFTER_EXIT_MS = 1000;
 
-/** A started app-server with everything that it starts itself. */
-export class AppServerProcess {
+/** A program that runs for a while, with everything that it starts itself. */
+export class StartedProgram {
   readonly child: ChildProcessWithoutNullStreams;
   /** Settles when it is gone and all that it wrote has been read. */
   readonly ended: Promise<ProcessEnd>;
