@@ -116,6 +116,18 @@ describe('what the visible list leaves out', () => {
   });
 });
 
+test.each([
+  ['a prompt', [], 'c'],
+  ['a command', [user('d', 'c', '<command-name>/x</command-name>')], ''],
+  ['an answer', [assistant('d', 'c')], ''],
+  ['a call', [assistant('d', 'c', 0, { content: [{ type: 'tool_use' }] })], 'c'],
+  ['the result of a call', [assistant('d', 'c'), user('e', 'd', [{ type: 'tool_result' }])], 'c'],
+])('a session that ends with %s', (_, rest, cutOff) => {
+  const entries = [user('a', null), assistant('b', 'a'), user('c', 'b'), ...rest];
+  const rebuilt = rebuildClaudeTranscript(entries, new ClaudeTranscript(entries)) as JsonObject[];
+  expect(names(rebuilt.filter(isIncompleteTail))).toBe(cutOff);
+});
+
 describe('compactions', () => {
   const summary = { isCompactSummary: true };
   const entries = [

@@ -9,6 +9,7 @@ import {
   ClaudeTranscript,
   isCompactionSummary,
   isContentMessage,
+  isEndOfAnswer,
   isLocalCommandRecord,
   isMainChain,
   isResumePrompt,
@@ -113,8 +114,17 @@ export function rebuildClaudeTranscript(visibleList: readonly unknown[], transcr
     return !isAbsorbed || !isTaskNotification(queuedPromptAsUser(record));
   });
   const rebuilt = new Restoration(visible, transcript).run();
-  const complete = [...rebuilt, ...incompleteTail(visible, transcript)];
-  return insertQueuedPrompts(complete, transcript, absorbed);
+  const tail = incompleteTail(visible, transcript);
+  const cutOff = tail.length === 0 && cutOffPrompt(rebuilt.filter(isObject));
+  if (cutOff) cutOff[INCOMPLETE_TAIL] = true;
+  return insertQueuedPrompts([...rebuilt, ...tail], transcript, absorbed);
+}
+
+/** The last prompt, when the agent was stopped before it had ended its answer. Such a prompt is listed like any other. */
+function cutOffPrompt(records: readonly JsonObject[]): JsonObject | undefined {
+  const last = records.findLast(({ type }) => type === 'user' || type === 'assistant');
+  if (!last || isEndOfAnswer(last)) return undefined;
+  return records.findLast((record) => isVisibleUserPrompt(record) || queuedPromptAsUser(record) !== undefined);
 }
 
 class Restoration {

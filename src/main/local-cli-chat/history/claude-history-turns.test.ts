@@ -76,6 +76,14 @@ describe('how a turn ends', () => {
       'b',
     ],
     [
+      'a tool that was cut off',
+      [
+        assistant('a', [toolUse('t')]),
+        toolResult('t', { is_error: true, content: '[Request interrupted by user for tool use]' }),
+      ],
+      'completed human [user_message, cancelled tool_call]',
+    ],
+    [
       'a call that was stored twice',
       [assistant('a', [toolUse('t')]), toolResult('t'), assistant('a', [toolUse('t')])],
       'completed human [user_message, tool_call]',

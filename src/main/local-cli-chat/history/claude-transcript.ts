@@ -89,6 +89,14 @@ export function isContentMessage({ isApiErrorMessage, error, message }: JsonObje
 export const isTextMessage = (record: JsonObject): boolean =>
   isContentMessage(record) && holdsText(objectIn(record.message).content);
 
+/** Nothing has to follow: the agent has spoken, or a command has been carried out. */
+export function isEndOfAnswer(record: JsonObject): boolean {
+  const { content } = objectIn(record.message);
+  if (record.type === 'user') return isText(content) && /^\s*<(?:local-)?command-/.test(content);
+  const callsTool = blocksOf(record).some(({ type }) => type === 'tool_use');
+  return isText(content) || (holdsText(content) && !callsTool);
+}
+
 export const isToolResultMessage = (record: JsonObject): boolean =>
   record.type === 'user' && blocksOf(record).some(({ type }) => type === 'tool_result');
 

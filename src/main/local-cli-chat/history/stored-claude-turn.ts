@@ -34,6 +34,7 @@ import { claudeToolResultStatus, SYNTHETIC_MODEL } from '../adapters/unified/cla
 import {
   hasFinalAssistantAnswer,
   hasPublicContent,
+  isInterruptMarkerText,
   type ItemConversionContext,
   type ItemResolvers,
   publicText,
@@ -260,7 +261,9 @@ export class StoredClaudeTurn {
 
   addToolResult(result: ClaudeToolResult): void {
     const { toolUseId, content } = result;
-    const status = claudeToolResultStatus(result);
+    // Written when a session is taken up again that was cut off within a tool.
+    const wasCutOff = isInterruptMarkerText(toolResultText(content));
+    const status = wasCutOff ? 'cancelled' : claudeToolResultStatus(result);
     const pending = this.#pendingToolUses.delete(toolUseId) && this.#executionOf(toolUseId);
     if (pending) {
       const output = status === 'cancelled' ? undefined : publicText(toolResultText(content));
