@@ -1,11 +1,21 @@
 import { errorResult, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
 import { type PermissionMode, sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { ExecutionSelection, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import type {
+  ExecutionSelection,
+  QueuePausedReason,
+  QueueState,
+  SelectionChoice,
+  Sendability,
+} from '#shared-types/local-cli-chat/snapshots.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import { errorMessage } from '#main/kit/errors.ts';
 import { toErrorResult } from './execution-errors.ts';
 import type { Caller } from './ports.ts';
-import type { RuntimeConfiguration, RuntimeSelectionTarget } from './runtime-configuration.ts';
+import {
+  hasConfigurationTrouble,
+  type RuntimeConfiguration,
+  type RuntimeSelectionTarget,
+} from './runtime-configuration.ts';
 import type { SessionRuntimeRecord } from './runtime-record.ts';
 import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
 
@@ -19,7 +29,9 @@ export interface RuntimeSelectionUsage {
 /** Sessions that wait while something that they use is being deleted. */
 export interface SelectionDeletionHold {
   usage: RuntimeSelectionUsage[];
+  /** The deletion is done. */
   release(): void;
+  /** Nothing has been deleted. */
   rollback(): void;
 }
 
@@ -37,11 +49,19 @@ export interface ExecutionSelectionOptions {
   storeSelection(session: SessionRef, selection: ExecutionSelection): Promise<void>;
 }
 
+interface HeldSession {
+  sendability: Sendability;
+  state: QueueState;
+  pausedReason: QueuePausedReason | undefined;
+}
+
 /** Which model and permission mode sessions work with, whether they run or not. */
 export class ExecutionSelections {
   readonly #options: ExecutionSelectionOptions;
   /** For sessions that do not run: their next start takes it. */
   readonly #inactive = new Map<string, { selection?: ExecutionSelection; permissionMode?: PermissionMode }>();
+  /** Sessions that wait for the end of a deletion, as they were before. */
+  readonly #held = new Map<SessionRuntimeRecord, HeldSession & { holds: number }>();
   /** The latest change of each session wins. */
   readonly #latestChanges = new Map<string, object>();
 
@@ -108,13 +128,7 @@ export class ExecutionSelections {
     const link = record.slot.usableLink;
     const changesSupplier = (link?.configuration ?? record).selection.supplierId !== selection.supplierId;
     if (changesSupplier && record.persistenceMode === 'ephemeral') return errorResult('unsupported_capability');
-    const { configurationState } = record.snapshot;
-    const isBlocked =
-      configurationState === 'restart_failed' ||
-      configurationState === 'mcp_reload_failed' ||
-      record.queue.pausedReason === 'selection_required' ||
-      record.queue.pausedReason === 'provider_unavailable';
-
+    const isBlocked = hasConfigurationTrouble(record);
     record.select(selection);
     record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
     if (changesSupplier && link) record.setConfigurationState('restart_required');
@@ -137,32 +151,31 @@ export class ExecutionSelections {
   }
 
   prepareDeletion(target: RuntimeSelectionTarget): SelectionDeletionHold {
-    const holds = this.#options.configuration.recordsWith(target).map((record) => {
-      const { sendability } = record.snapshot;
-      const { state, pausedReason } = record.queue;
-      const release = record.queue.acquireDispatchHold();
-      const restore = (): void => {
-        record.publish({ type: 'sendability.changed', sendability });
-        record.queue.restorePauseState(state, pausedReason);
-      };
-      record.publish({
-        type: 'sendability.changed',
-        sendability: { canSend: false, reason: 'provider_unavailable' },
-      });
-      record.queue.pause('provider_unavailable');
-      return { record, restore, release };
-    });
-    const end = (isRestored: (record: SessionRuntimeRecord) => boolean): void => {
-      for (const { record, restore, release } of holds.splice(0)) {
-        if (isRestored(record)) restore();
-        release();
-      }
+    const records = this.#options.configuration.recordsWith(target);
+    const holds = records.map((record) => this.#hold(record));
+    const end = (): void => {
+      for (const release of holds.splice(0)) release();
     };
-    return {
-      usage: this.usage(target),
-      // With another model in its place, a session goes on.
-      release: () => end(({ snapshot }) => snapshot.selection !== undefined),
-      rollback: () => end(() => true),
+    return { usage: this.usage(target), release: end, rollback: end };
+  }
+
+  /** Several deletions may hold a session: it goes on after the last, provided that it still has a model. */
+  #hold(record: SessionRuntimeRecord): () => void {
+    const { sendability } = record.snapshot;
+    const { state, pausedReason } = record.queue;
+    const held = this.#held.get(record) ?? { sendability, state, pausedReason, holds: 0 };
+    held.holds++;
+    this.#held.set(record, held);
+    const releaseQueue = record.queue.acquireDispatchHold();
+    record.publish({ type: 'sendability.changed', sendability: { canSend: false, reason: 'provider_unavailable' } });
+    record.queue.pause('provider_unavailable');
+    return () => {
+      held.holds--;
+      if (held.holds === 0) {
+        this.#held.delete(record);
+        if (record.snapshot.selection) restore(record, held);
+      }
+      releaseQueue();
     };
   }
 
@@ -198,4 +211,12 @@ export class ExecutionSelections {
       record.publish({ type: 'sendability.changed', sendability });
     }
   }
+}
+
+/** What has changed in the meantime stays. */
+function restore(record: SessionRuntimeRecord, { sendability, state, pausedReason }: HeldSession): void {
+  const { queue, snapshot } = record;
+  if (snapshot.sendability.reason === 'provider_unavailable')
+    record.publish({ type: 'sendability.changed', sendability });
+  if (queue.pausedReason === 'provider_unavailable') queue.restorePauseState(state, pausedReason);
 }

@@ -155,9 +155,9 @@ export class RuntimeConfiguration {
   /** Answers false when the agent did not take the change; then the former choice stays. */
   async setDisabledMcpServers(record: SessionRuntimeRecord, names: readonly string[]): Promise<boolean> {
     const former = record.disabledMcpServerNames;
-    record.disabledMcpServerNames = new Set(names);
+    const wanted = (record.disabledMcpServerNames = new Set(names));
     if (!record.slot.usableLink || (await this.applyNow(record)) === 'applied') return true;
-    record.disabledMcpServerNames = former;
+    if (record.disabledMcpServerNames === wanted) record.disabledMcpServerNames = former;
     return false;
   }
 
@@ -237,12 +237,11 @@ export class RuntimeConfiguration {
   }
 
   async #settle(record: SessionRuntimeRecord): Promise<void> {
-    const { configurationState, sendability } = record.snapshot;
-    const isPaused = configurationPauses.includes(record.queue.pausedReason);
-    if (configurationState || isPaused) {
+    if (hasConfigurationTrouble(record)) {
       record.setConfigurationState(record.slot.usableLink?.serversFailed ? 'mcp_reload_failed' : undefined);
-      if (!sendability.canSend) record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
-      if (isPaused) record.queue.continueQueue();
+      const { canSend } = record.snapshot.sendability;
+      if (!canSend) record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
+      if (configurationPauses.includes(record.queue.pausedReason)) record.queue.continueQueue();
     }
     const { selectionToStore } = record;
     delete record.selectionToStore;
@@ -353,6 +352,10 @@ export class RuntimeConfiguration {
   }
 }
 
+/** Whether a change waits or has failed. The next use of the session tries again. */
+export const hasConfigurationTrouble = ({ snapshot, queue }: SessionRuntimeRecord): boolean =>
+  snapshot.configurationState !== undefined || configurationPauses.includes(queue.pausedReason);
+
 /** A launched agent brings its servers up by itself; a failure does not keep the session from working. */
 export function observeServers(record: SessionRuntimeRecord, link: AgentLink): void {
   void link.runtime.mcpStartup?.outcome.then(({ status, error }) => {
@@ -415,9 +418,10 @@ async function applyServers(
   await runtime.applyMcpServers(mcp?.servers ?? [], [...disabled]);
   if (disabled.size === 0 && switches.size === 0) return;
   const states = new Map((await runtime.getMcpServerStatus()).map(({ name, status }) => [name, status]));
-  // A server that has been removed meanwhile is as good as switched off.
-  const isOff = (name: string): boolean => (states.get(name) ?? 'disabled') === 'disabled';
-  const isInForce = [...disabled].every(isOff) && [...switches].every(([name, on]) => isOff(name) !== on);
+  // One that has been removed meanwhile is neither on nor off.
+  const isInForce =
+    [...disabled].every((name) => (states.get(name) ?? 'disabled') === 'disabled') &&
+    [...switches].every(([name, on]) => !on || states.get(name) !== 'disabled');
   if (!isInForce) throw new Error('mcp_reload_verification_failed');
 }
 

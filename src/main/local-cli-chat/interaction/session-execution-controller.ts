@@ -32,7 +32,7 @@ import type {
   SessionDeletionPreparation,
   SessionExecution,
 } from './ports.ts';
-import { observeServers, RuntimeConfiguration } from './runtime-configuration.ts';
+import { hasConfigurationTrouble, observeServers, RuntimeConfiguration } from './runtime-configuration.ts';
 import { type RuntimeHost, SessionRuntimeRecord, type SessionStart } from './runtime-record.ts';
 import { MessageSubmission, type Sender, type SubmitMessageOptions } from './submit-message.ts';
 import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
@@ -219,7 +219,7 @@ export class SessionExecutionController implements SessionExecution {
       this.#assertUsable(session);
       throw failure;
     }
-    if (record.snapshot.configurationState && !record.turnRuns) await this.configuration.applyNow(record);
+    if (hasConfigurationTrouble(record) && !record.turnRuns) await this.configuration.applyNow(record);
     return record;
   }
 

@@ -200,22 +200,25 @@ export class SessionInputQueue<Context> {
     const turnId = this.#runningTurnId;
     if (!turnId || this.#cancel?.turnId === turnId) return;
     this.#endCancel();
-    const released = Promise.withResolvers<void>();
+    const { promise, resolve, reject } = Promise.withResolvers<void>();
     const cancel: Cancel = {
       turnId,
-      release: released.resolve,
+      release: resolve,
       cancelTimer: this.#port.clock.after(CANCEL_CONVERGENCE_MS, () => void this.#escalate(cancel)),
       escalated: false,
     };
     this.#cancel = cancel;
     this.#port.publish({ type: 'turn.stopping.changed', turnId, stopping: true });
-    const asked = this.#port.interrupt(turnId).catch((failure: unknown) => {
-      // A process that has ended takes its turn along.
-      if (failure instanceof ProcessGone || cancel.escalated || this.#cancel !== cancel) return;
-      this.#giveUp(cancel);
-      throw failure;
-    });
-    await Promise.race([asked, released.promise]);
+    this.#port.interrupt(turnId).then(
+      () => resolve(),
+      (failure: unknown) => {
+        // A process that has ended takes its turn along.
+        if (failure instanceof ProcessGone || cancel.escalated || this.#cancel !== cancel) return resolve();
+        reject(failure as Error);
+        this.#giveUp(cancel);
+      },
+    );
+    await promise;
   }
 
   /** `keepQueued` while the host stops the process for reasons of its own. */

@@ -116,6 +116,8 @@ export class MessageSubmission {
     const record = await getOrResume(session, sender.caller);
     sender.caller.check();
     assertUsable(session);
+    // Its deletion has begun, and been given up, while the agent started.
+    if (record.released) throw refusal('session_busy');
     assertSendable(record);
     const outcome = await this.#send(record, message, sender);
     return resultOf(record.session, message.operationId, outcome);

@@ -24,6 +24,18 @@ const toSession: Record<string, (world: World, session: string) => unknown> = {
     const record = controller.getRuntime(sessionOf(session));
     return record?.slot.down('sleep', () => record.isIdle).catch(() => {});
   },
+  'switch-server': ({ controller }, session) => {
+    const record = controller.getRuntime(sessionOf(session));
+    return record && controller.setDisabledMcpServers(record, record.disabledMcpServerNames.size > 0 ? [] : ['x']);
+  },
+  async delete(world, session) {
+    // Nobody who receives an event deletes the session at once.
+    await Promise.resolve();
+    world.deleted.add(session);
+    const preparation = await world.controller.prepareSessionDeletion(sessionOf(session));
+    if (preparation.status === 'ready') preparation.release();
+    if (preparation.status !== 'stop_failed') world.deleted.delete(session);
+  },
   'change-model': (world, session) => choose(world, session, 'own'),
   'change-supplier': (world, session) => choose(world, session, 'default:claude_code'),
 };
@@ -61,6 +73,13 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
       authEpoch: 'epoch',
       servers: [],
     }),
+  async 'replace-supplier'({ controller: { selections } }) {
+    const target = { supplierId: 'own' };
+    const hold = selections.prepareDeletion(target);
+    const fallback = { supplierId: 'default:claude_code', modelId: 'small' };
+    await selections.applyDeletion({ target, catalogRevision: 1, fallback });
+    hold.release();
+  },
   'change-credentials': ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale(),
   'late-event': ({ agents }) =>
     agents

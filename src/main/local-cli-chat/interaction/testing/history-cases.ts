@@ -54,5 +54,11 @@ export const cases: Record<string, string> = {
     'submit a, admit-succeeds, change-fields, pause-queue a, launch-succeeds a 5, change-model a 1, begin-turn a',
   'the next user sends a message twice while the old process starts':
     'submit a, admit-succeeds a 2, submit a, sign-out, sign-in, submit a, submit a 5',
+  'a server is switched off and on again while it is taken away':
+    'submit a, admit-succeeds, crash a 21, launch-succeeds, switch-server a 2, launch-succeeds, servers-succeeds, switch-server a 21',
+  'two suppliers are deleted at once while a restart fails':
+    'submit a, admit-succeeds, launch-succeeds, send-fails, change-fields a 5, stop-succeeds a 2, submit a 2, launch-stays-unclear, replace-supplier a 13, replace-supplier a',
+  'the deletion of a session is given up while a message starts its agent':
+    'submit a, submit a, admit-succeeds, launch-succeeds, send-succeeds, cancel-turn a, wait-10s a 0, stop-succeeds a 8, crash a 21, admit-succeeds, launch-succeeds a 2, delete a',
   'a process does not start': 'submit a, admit-succeeds, launch-fails',
 };

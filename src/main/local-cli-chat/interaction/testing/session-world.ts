@@ -91,8 +91,8 @@ export class HeldAgent extends FakeAgent {
     // A process is cut off for a cancelled turn that goes on, else it is left to finish.
     const untimely = intent === 'shutdown' ? !working && this.inbox.length === 0 : working;
     const matters = intent !== undefined && this.isSignedIn && !this.resisting && !this.deaf;
-    if (untimely && matters && !this.#world.isDraft(this))
-      this.#world.fail('a process was stopped at the wrong moment');
+    const mayEnd = this.#world.isDraft(this) || this.#world.deleted.has(this.session.nativeSessionId);
+    if (untimely && matters && !mayEnd) this.#world.fail('a process was stopped at the wrong moment');
     return this.#world.ask('stop', this, (answer) => this.#leave(answer));
   }
 
@@ -142,6 +142,8 @@ export class World implements Clock {
   readonly endedAccounts = new Set<string>();
   readonly page = new Map<string, RuntimeSnapshot>();
   readonly turnEnds = new Map<string, TurnStatus>();
+  /** Sessions whose process may be stopped at rest. */
+  readonly deleted = new Set<string>();
   /** Why the host stops a process, by its id. */
   readonly intents = new Map<string, unknown>();
   readonly controller: SessionExecutionController;

@@ -1,0 +1,352 @@
+import { expect, it, vi } from 'vitest';
+import { settled } from '#app-shared/base/manual-clock.ts';
+import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { TurnStatus } from '#shared-types/local-cli-chat/turns.ts';
+import type { DispatchOutcome } from './native-runtime.ts';
+import type { MessageOwner } from './ports.ts';
+import type { SessionExecutionOptions } from './session-execution-controller.ts';
+import type { FakeAgent } from './testing/fake-agent.ts';
+import { liveSessions, newDraft, storedSession } from './testing/surroundings.ts';
+
+const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session' };
+
+const message = (operationId: string, own: Partial<SubmitMessageRequest> = {}): SubmitMessageRequest => ({
+  operationId,
+  text: `text of ${operationId}`,
+  resourceIds: [],
+  ...(own.draftId === undefined && { session }),
+  ...own,
+});
+
+const endTurn = (
+  agent: FakeAgent,
+  operationId: string,
+  status: Exclude<TurnStatus, 'running'>,
+  refineTerminal?: true,
+) =>
+  agent.hear({
+    type: 'turn.completed',
+    turnId: `turn-${operationId}`,
+    status,
+    ...(refineTerminal && { refineTerminal }),
+  });
+
+/** A session that works on the message "first". */
+async function atWork(own: Partial<SessionExecutionOptions> = {}) {
+  const live = liveSessions(own);
+  const first = await live.controller.submitMessage(message('first'), 1);
+  expect(first).toMatchObject({ ok: true, data: { status: 'accepted', turnId: 'turn-first' } });
+  const submit = (operationId: string) => live.controller.submitMessage(message(operationId), 1);
+  const sent = () => live.agents.flatMap((agent) => agent.sent.map(({ operationId }) => operationId));
+  const snapshot = () => live.controller.getRuntimeSnapshot(session)!;
+  return { ...live, agent: live.agents[0]!, submit, sent, snapshot };
+}
+
+it('tells the page step by step what becomes of a message, and its sender last', async () => {
+  const { controller, clock, events } = liveSessions();
+  await controller.prepareSessionRuntime(session);
+  await clock.advance(50);
+  events.length = 0;
+  const answer = controller.submitMessage(message('first'), 1);
+  const seenAtAnswer = answer.then(() => events.map(({ type }) => type));
+  expect(await seenAtAnswer).toEqual([
+    'queue.changed',
+    'runtime.snapshot.changed',
+    'queue.changed',
+    'runtime.snapshot.changed',
+    'input.accepted',
+    'runtime.snapshot.changed',
+    'queue.changed',
+  ]);
+  const states = events.flatMap((event) =>
+    event.type === 'queue.changed' ? [event.queue.map(({ state }) => state)] : [],
+  );
+  expect(states).toEqual([['queued'], ['waiting_acceptance'], []]);
+});
+
+it.each<[string, Partial<SubmitMessageRequest>, Partial<SessionExecutionOptions>, object]>([
+  ['neither session nor draft', { session: undefined } as never, {}, { code: 'invalid_request' }],
+  ['blank text', { text: ' \n' }, {}, { code: 'invalid_request', message: 'empty_message' }],
+  [
+    'an unknown draft',
+    { draftId: 'gone' },
+    { drafts: { get: () => undefined } as never },
+    { message: 'draft_missing' },
+  ],
+  [
+    'an unknown file',
+    { resourceIds: ['gone'] },
+    {},
+    { code: 'unsupported_capability', message: 'resource_unavailable' },
+  ],
+  [
+    'a session that nobody knows',
+    {},
+    { existingSessions: { resolve: async () => undefined } },
+    { code: 'native_session_missing' },
+  ],
+  [
+    'a folder that is gone',
+    {},
+    {
+      existingSessions: {
+        resolve: async () => ({
+          ...storedSession,
+          sendability: { canSend: false, reason: 'working_directory_missing' },
+        }),
+      },
+    },
+    { code: 'working_directory_missing' },
+  ],
+  [
+    'an agent that is not installed',
+    {},
+    { managedCliRegistry: { getLaunchTarget: () => ({ ok: false }) } as never },
+    { code: 'vendor_unavailable' },
+  ],
+  [
+    'a model that is not on offer',
+    {},
+    { existingSessions: { resolve: async () => ({ ...storedSession, modelId: 'old' }) } },
+    { code: 'provider_unavailable', category: 'model' },
+  ],
+  [
+    'a limit that is reached',
+    {},
+    {
+      limitGate: {
+        check: async () => ({
+          ok: false,
+          error: {
+            category: 'rate_limit',
+            code: 'subscription_limit_blocked',
+            message: '',
+            retryable: false,
+            context: { limitScope: 'weekly' },
+          },
+        }),
+      },
+    },
+    { code: 'subscription_limit_blocked', context: { limitScope: 'weekly' } },
+  ],
+])('refuses a message with %s before any agent starts', async (_, request, own, error) => {
+  const { controller, agents } = liveSessions(own);
+  const result = await controller.submitMessage({ ...message('first', request), ...request }, 1);
+  expect(result).toMatchObject({ ok: false, error });
+  expect(agents).toEqual([]);
+});
+
+it('lets a message pass when the service does not tell the limit in time', async () => {
+  const { controller, clock } = liveSessions({ limitGate: { check: () => new Promise(() => {}) } });
+  const answer = controller.submitMessage(message('first'), 1);
+  await clock.advance(10_000);
+  expect(await answer).toMatchObject({ ok: true });
+});
+
+it('hands messages over one after the other, and gives them up with a cancelled turn', async () => {
+  const { agent, controller, submit, sent, snapshot, events } = await atWork();
+  expect(await submit('second')).toMatchObject({ data: { status: 'queued' } });
+  endTurn(agent, 'first', 'completed');
+  await settled();
+  expect(sent()).toEqual(['first', 'second']);
+
+  await submit('third');
+  const interrupt = vi.spyOn(agent, 'interrupt');
+  const cancel = { operationId: 'cancel', session, turnId: 'turn-second' };
+  expect(await controller.cancelTurn({ ...cancel, turnId: 'turn-first' })).toMatchObject({
+    error: { code: 'session_busy' },
+  });
+  expect(await Promise.all([controller.cancelTurn(cancel), controller.cancelTurn(cancel)])).toMatchObject([
+    { ok: true },
+    { ok: true },
+  ]);
+  expect(interrupt).toHaveBeenCalledTimes(1);
+  expect(snapshot().presentationState).toBe('stopping');
+  endTurn(agent, 'second', 'failed');
+  await settled();
+  expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ status: 'cancelled' });
+  expect(events.findLast(({ type }) => type === 'input.settled')).toMatchObject({
+    operationId: 'third',
+    status: 'cancelled',
+  });
+  expect(sent()).toEqual(['first', 'second']);
+});
+
+it('begins nothing after a cancelled turn until it is certain how that has ended', async () => {
+  const { agent, controller, submit, sent } = await atWork();
+  await submit('second');
+  await controller.cancelTurn({ operationId: 'cancel', session, turnId: 'turn-first' });
+  endTurn(agent, 'first', 'completed');
+  await settled();
+  endTurn(agent, 'first', 'cancelled', true);
+  await settled();
+  expect(sent()).toEqual(['first']);
+});
+
+it('stops an agent that ignores the interrupt, and resumes the session with the next message', async () => {
+  const { agent, agents, controller, clock, submit, snapshot } = await atWork();
+  await submit('second');
+  await controller.cancelTurn({ operationId: 'cancel', session, turnId: 'turn-first' });
+  await clock.advance(5000);
+  expect(agent.alive).toBe(false);
+  expect(snapshot()).toMatchObject({ processState: 'stopped', queue: [] });
+  expect(await submit('third')).toMatchObject({ data: { status: 'accepted' } });
+  expect(agents[1]!.request).toMatchObject({ operation: 'resume', nativeSessionId: 'session' });
+});
+
+it('withdraws the stop when the agent cannot be asked', async () => {
+  const { agent, controller, snapshot } = await atWork();
+  agent.interrupt = () => Promise.reject(new Error('no'));
+  const result = await controller.cancelTurn({ operationId: 'cancel', session, turnId: 'turn-first' });
+  expect(result).toMatchObject({ error: { code: 'vendor_unavailable', retryable: true } });
+  expect(snapshot().presentationState).toBe('waiting_response');
+});
+
+it('ends the turn of a crashed agent with the reason, and its waiting messages too', async () => {
+  const { agent, submit, events, snapshot } = await atWork();
+  await submit('second');
+  agent.exit({ exitCode: 3 });
+  const error = { code: 'process_exited_unexpectedly', context: { exitCode: 3 } };
+  expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ status: 'interrupted', error });
+  expect(events.findLast(({ type }) => type === 'input.settled')).toMatchObject({ operationId: 'second', error });
+  expect(snapshot().processState).toBe('stopped');
+  expect(await submit('third')).toMatchObject({ data: { status: 'accepted' } });
+});
+
+it('answers for a message that the user gives up while the agent takes it, and stops its turn', async () => {
+  const { controller, agents } = liveSessions();
+  await controller.prepareSessionRuntime(session);
+  const taken = Promise.withResolvers<DispatchOutcome>();
+  const agent = agents[0]!;
+  agent.sendNative = () => taken.promise;
+  const interrupt = vi.spyOn(agent, 'interrupt');
+  const answer = controller.submitMessage(message('first'), 1);
+  await settled();
+  expect(await controller.submitMessage(message('first'), 1)).toMatchObject({ error: { code: 'session_busy' } });
+  controller.cancelQueue({ session });
+  expect(await answer).toMatchObject({
+    data: { status: 'acceptance_unknown', error: { code: 'input_acceptance_unknown' } },
+  });
+  taken.resolve({ status: 'accepted', turnId: 'turn' });
+  await settled();
+  expect(interrupt).toHaveBeenCalledWith({ session, turnId: 'turn' });
+});
+
+it('keeps what waits behind a message whose fate is unknown until the user goes on', async () => {
+  const { agent, controller, submit, sent, snapshot } = await atWork();
+  await submit('second');
+  await submit('third');
+  const send = agent.sendNative.bind(agent);
+  agent.sendNative = async () => ({ status: 'acceptance_unknown' });
+  endTurn(agent, 'first', 'completed');
+  await settled();
+  expect(snapshot()).toMatchObject({ queueState: 'paused', queuePausedReason: 'acceptance_unknown' });
+  agent.sendNative = send;
+  controller.continueQueue({ session });
+  await settled();
+  expect(sent()).toEqual(['first', 'third']);
+});
+
+// ---- New chats ----
+
+const windowOwner = 1;
+const remoteOwner: MessageOwner = { kind: 'remote', computerId: 'c', authorizationId: 'a' };
+
+it('makes a session of a draft once its first message is accepted', async () => {
+  const accepted = vi.fn<() => void>();
+  const { controller, events } = liveSessions({ drafts: { get: () => newDraft, titleOf: () => 'Title', accepted } });
+  const result = await controller.submitMessage(message('first', { draftId: 'draft' }), windowOwner);
+  expect(result).toMatchObject({ data: { status: 'accepted' } });
+  const selection = { supplierId: 'own', modelId: 'small' };
+  expect(accepted).toHaveBeenCalledWith(
+    expect.objectContaining({ draftId: 'draft', text: 'text of first', selection: expect.objectContaining(selection) }),
+  );
+  expect(events.at(-1)).toMatchObject({ type: 'title.changed', title: 'Title', titleSource: 'temporary' });
+});
+
+it('leaves no agent behind when the first message of a draft is refused', async () => {
+  const live = liveSessions();
+  const start = live.controller;
+  const refuse = vi.fn(async (): Promise<DispatchOutcome> => {
+    return { status: 'rejected', error: { category: 'model', code: 'upstream_model_unavailable', retryable: false } };
+  });
+  const push = live.agents.push.bind(live.agents);
+  live.agents.push = (agent) => push(Object.assign(agent, { sendNative: refuse }));
+  const result = await start.submitMessage(message('first', { draftId: 'draft' }), windowOwner);
+  expect(result).toMatchObject({ error: { code: 'upstream_model_unavailable', diagnosticId: 'first' } });
+  await settled();
+  expect(live.agents.map(({ alive }) => alive)).toEqual([false]);
+  expect(live.controller.getRuntimes()).toEqual([]);
+});
+
+it('follows the account in its permission mode, except where a paired browser has chosen one for its chat', async () => {
+  let accountMode: 'ask' | 'auto_safe' | 'full_access' = 'full_access';
+  const { controller, agents } = liveSessions({ resolveDefaultPermissionMode: async () => accountMode });
+  await controller.submitMessage(message('local', { draftId: 'draft' }), windowOwner);
+  await controller.submitMessage(message('remote', { draftId: 'draft' }), remoteOwner);
+  const modes = () => agents.map(({ sent }) => sent.at(-1)!.permissionMode);
+  expect(modes()).toEqual(['full_access', 'ask']);
+
+  accountMode = 'auto_safe';
+  const remote = agents[1]!;
+  endTurn(remote, 'remote', 'completed');
+  await controller.submitMessage(
+    { operationId: 'second', session: remote.session, text: 'x', resourceIds: [] },
+    windowOwner,
+  );
+  expect(modes()).toEqual(['full_access', 'auto_safe']);
+});
+
+// ---- The end of sessions ----
+
+it('deletes a session only at rest, and lets nobody start it meanwhile', async () => {
+  const { agent, controller, submit } = await atWork();
+  expect(await controller.prepareSessionDeletion(session)).toEqual({ status: 'busy' });
+  endTurn(agent, 'first', 'completed');
+  const preparation = await controller.prepareSessionDeletion(session);
+  expect(agent.alive).toBe(false);
+  expect(await submit('second')).toMatchObject({ error: { code: 'session_busy' } });
+  expect(await controller.prepareSessionDeletion(session)).toEqual({ status: 'busy' });
+  if (preparation.status === 'ready') preparation.release();
+  expect(await submit('third')).toMatchObject({ data: { status: 'accepted' } });
+});
+
+it('ends temporary sessions for good, and no others', async () => {
+  const { controller, agents } = liveSessions({
+    drafts: { get: () => ({ ...newDraft, persistenceMode: 'ephemeral' }), titleOf: () => '', accepted: () => {} },
+  });
+  await controller.submitMessage(message('first'), 1);
+  expect(await controller.endTemporaryRuntime(session)).toBe(false);
+  await controller.submitMessage(message('second', { draftId: 'draft' }), 1);
+  const temporary = agents[1]!;
+  temporary.exit();
+  const again = { operationId: 'third', session: temporary.session, text: 'x', resourceIds: [] };
+  expect(await controller.submitMessage(again, 1)).toMatchObject({ error: { code: 'native_session_missing' } });
+  expect(await controller.endTemporaryRuntime(temporary.session)).toBe(true);
+  expect(controller.getRuntime(temporary.session)).toBeUndefined();
+});
+
+it('stops an agent that was started for a sign-in which has ended meanwhile', async () => {
+  const launched = Promise.withResolvers<void>();
+  const { controller, agents } = liveSessions({ onNativeSessionResolved: () => launched.promise });
+  const answer = controller.submitMessage(message('first'), 1);
+  await settled();
+  const stopped = controller.stopAll();
+  launched.resolve();
+  expect(await answer).toMatchObject({ error: { code: 'authentication_required', category: 'authentication' } });
+  await stopped;
+  expect(agents.map(({ alive }) => alive)).toEqual([false]);
+});
+
+it('keeps the order of what the agent says while a failure is being completed, but not for ever', async () => {
+  const enriched = Promise.withResolvers<never>();
+  const { agent, clock, snapshot } = await atWork({
+    limitErrorEnricher: { shouldEnrich: ({ type }) => type === 'turn.completed', enrich: () => enriched.promise },
+  });
+  endTurn(agent, 'first', 'failed');
+  agent.hear({ type: 'turn.started', turn: { turnId: 'next', status: 'running', itemsView: 'full', items: [] } });
+  expect(snapshot().currentTurn?.turnId).toBe('turn-first');
+  await clock.advance(10_000);
+  expect(snapshot().currentTurn?.turnId).toBe('next');
+});
