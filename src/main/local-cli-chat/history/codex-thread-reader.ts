@@ -52,8 +52,10 @@ export class CodexThreadReader {
     await (await this.#client()).deleteThread(threadId);
   }
 
-  close(): Promise<void> {
-    return this.#starts.run(async () => {
+  /** Ends a process that is just starting as well. */
+  async close(): Promise<void> {
+    await this.#processes.closeAll();
+    await this.#starts.run(async () => {
       this.#registrationId = undefined;
       await this.#processes.closeAll();
     });

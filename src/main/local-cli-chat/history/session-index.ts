@@ -1,23 +1,10 @@
-import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
 import { type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
-import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
-import type {
-  SessionGroupPage,
-  SessionListEntry,
-  SessionPage,
-  SourceHealth,
-  TemporaryState,
-} from '#shared-types/local-cli-chat/listings.ts';
-import {
-  type PersistenceMode,
-  sessionHostKey,
-  type SessionRef,
-  type VendorType,
-} from '#shared-types/local-cli-chat/session.ts';
-import { errorMessage } from '../../kit/errors.ts';
-import { type SessionIndexEntry, type SessionIndexReader, summarizeSourceHealth } from './session-entry.ts';
+import type { SessionGroupPage, SessionListEntry, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
+import { sessionHostKey, type SessionRef, type VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { type AcceptedSession, AcceptedSessions } from './accepted-sessions.ts';
+import type { SessionIndexEntry } from './session-entry.ts';
 import {
   assignProjects,
   findDirectory,
@@ -38,38 +25,17 @@ import {
   type PageRequest,
   placeOfSession,
 } from './session-paging.ts';
-import { type OnHistoryTiming, startTiming } from './timing.ts';
+import { type SessionIndexSnapshot, SessionSnapshots, type SessionSnapshotsOptions } from './session-snapshots.ts';
 import { normalizeWorkingDirectory, styleOfPlatform } from './working-directories.ts';
 
-export interface SessionIndexOptions {
-  readers: readonly SessionIndexReader[];
+export interface SessionIndexOptions extends SessionSnapshotsOptions {
   /** Without it every session on the computer is shown. */
   ownership?: Pick<SessionOwnershipStore, 'read'>;
   homeDirectory?: string;
   pathStyle?: PathStyle;
   /** Folders that the system made for chats without a project. */
   isImplicitWorkingDirectory?: (normalizedDirectory: string, style: PathStyle) => boolean;
-  onTiming?: OnHistoryTiming;
-  revisionFactory?: () => string;
   now?: () => number;
-}
-
-/** Never changed after it is made. */
-interface SessionIndexSnapshot {
-  readonly revision: string;
-  readonly createdAtMs: number;
-  readonly entries: readonly SessionIndexEntry[];
-  readonly sourceHealth: SourceHealth;
-}
-
-/** A session that an agent may not list yet. */
-export interface AcceptedSession {
-  session: SessionRef;
-  title: string;
-  workingDirectory: string;
-  persistenceMode?: PersistenceMode;
-  temporaryState?: TemporaryState;
-  updatedAtMs?: number;
 }
 
 interface ListRequest extends PageRequest {
@@ -105,49 +71,43 @@ export class SessionIndex {
   readonly #options: SessionIndexOptions;
   readonly #style: PathStyle;
   readonly #home: string;
-  readonly #builds = new CoalescingRunner(() => this.#build());
-  #building: Promise<SessionIndexSnapshot> | undefined;
-  #snapshot: SessionIndexSnapshot | undefined;
-  /** By account and session. */
-  readonly #projections = new Map<string, Map<string, SessionIndexEntry>>();
+  readonly #snapshots: SessionSnapshots;
+  readonly #accepted = new AcceptedSessions();
+  /** By normalised folder: whether nobody has chosen it. */
+  readonly #unchosen = new Map<string, boolean>();
 
   constructor(options: SessionIndexOptions) {
     const { homeDirectory = homedir(), pathStyle } = options;
     this.#options = options;
     this.#style = pathStyle ?? (pathStyleOf(homeDirectory) === 'windows' ? 'windows' : styleOfPlatform());
     this.#home = normalizeWorkingDirectory(homeDirectory, this.#style);
+    this.#snapshots = new SessionSnapshots(options);
   }
 
-  /** Reads the agents' stores again; the answer's snapshot was begun after the call. */
+  /** Reads the agents' stores again. The new revision includes everything that they held at the time of the call. */
   async reload(): Promise<string> {
-    return (await this.#read(true)).revision;
+    return (await this.#snapshots.reload()).revision;
   }
 
   async currentRevision(): Promise<string> {
-    return (await this.#read()).revision;
+    return (await this.#snapshots.current()).revision;
   }
 
   async projectAcceptedSession(accountId: string, accepted: AcceptedSession): Promise<string> {
     if (accountId === '') throw new Error('invalid_account_id');
-    const snapshot = await this.#read();
-    const projections = this.#projections.get(accountId) ?? new Map<string, SessionIndexEntry>();
-    this.#projections.set(accountId, projections.set(sessionHostKey(accepted.session), this.#project(accepted)));
-    return this.#renew(this.#snapshot ?? snapshot);
+    const { revision } = await this.#snapshots.current();
+    this.#accepted.put(accountId, accepted, this.#style, (this.#options.now ?? Date.now)());
+    return this.#snapshots.renew() ?? revision;
   }
 
   forgetAcceptedSessionProjection(accountId: string, session: SessionRef): boolean {
-    return this.#forget(accountId, sessionHostKey(session));
+    return this.#accepted.forget(accountId, session);
   }
 
   clearTemporarySessionProjections(): boolean {
-    let cleared = false;
-    for (const [accountId, projections] of this.#projections) {
-      for (const [key, { persistenceMode }] of projections) {
-        if (persistenceMode === 'ephemeral') cleared = this.#forget(accountId, key);
-      }
-    }
-    if (cleared && this.#snapshot) this.#renew(this.#snapshot);
-    return cleared;
+    const hasCleared = this.#accepted.forgetTemporary();
+    if (hasCleared) this.#snapshots.renew();
+    return hasCleared;
   }
 
   async listSessionGroups(
@@ -310,78 +270,15 @@ export class SessionIndex {
     return entries.find((entry) => entry.normalizedWorkingDirectory === directory)?.workingDirectory;
   }
 
-  // ---- Snapshots ----
-
-  async #read(force = false): Promise<SessionIndexSnapshot> {
-    if (!force && this.#snapshot) return this.#snapshot;
-    if (force || !this.#building) {
-      const build = this.#builds.request();
-      this.#building = build;
-      const end = (): void => {
-        if (this.#building === build) this.#building = undefined;
-      };
-      build.then(end, end);
-    }
-    return this.#building!;
-  }
-
-  async #snapshotFor({ reloadIndex, indexRevision }: ListRequest): Promise<SessionIndexSnapshot | undefined> {
-    const snapshot = await this.#read(reloadIndex);
-    return indexRevision === undefined || indexRevision === snapshot.revision ? snapshot : undefined;
-  }
-
-  async #build(): Promise<SessionIndexSnapshot> {
-    const elapsed = startTiming();
-    const results = await Promise.all(this.#options.readers.map((reader) => this.#readSource(reader)));
-    const found = results.flatMap((result) => (result.status === 'available' ? result.entries : []));
-    const entries = inIndexOrder(withoutRepetitions(found));
-    this.#options.onTiming?.({
-      operation: 'index_total',
-      durationMs: elapsed(),
-      status: 'success',
-      entryCount: entries.length,
-    });
-    return (this.#snapshot = this.#stamped({ entries, sourceHealth: summarizeSourceHealth(results) }));
-  }
-
-  async #readSource(reader: SessionIndexReader) {
-    const { onTiming } = this.#options;
-    const elapsed = startTiming();
-    const common = { operation: 'index_source', source: reader.constructor.name } as const;
-    try {
-      const result = await reader.readIndex();
-      const { vendorType } = result;
-      const outcome =
-        result.status === 'available'
-          ? { status: 'success' as const, entryCount: result.entries.length }
-          : { status: 'failed' as const, error: result.reason.code };
-      onTiming?.({ ...common, durationMs: elapsed(), vendorType, ...outcome });
-      return result;
-    } catch (failure) {
-      onTiming?.({ ...common, durationMs: elapsed(), status: 'failed', error: errorMessage(failure) });
-      throw failure;
-    }
-  }
-
-  /** The same entries under another revision, because what is shown over them has changed. */
-  #renew(snapshot: SessionIndexSnapshot): string {
-    this.#snapshot = this.#stamped(snapshot);
-    return this.#snapshot.revision;
-  }
-
-  #stamped({ entries, sourceHealth }: Pick<SessionIndexSnapshot, 'entries' | 'sourceHealth'>): SessionIndexSnapshot {
-    const { revisionFactory = randomUUID } = this.#options;
-    return Object.freeze({ revision: revisionFactory(), createdAtMs: this.#now(), entries, sourceHealth });
-  }
-
-  #now(): number {
-    return this.#options.now?.() ?? Date.now();
-  }
-
   // ---- What an account sees ----
 
   async #visibleNow(accountId?: string, vendorType?: VendorType): Promise<SessionIndexEntry[]> {
-    return this.#visible(await this.#read(), accountId, vendorType);
+    return this.#visible(await this.#snapshots.current(), accountId, vendorType);
+  }
+
+  async #snapshotFor({ reloadIndex, indexRevision }: ListRequest): Promise<SessionIndexSnapshot | undefined> {
+    const snapshot = await (reloadIndex ? this.#snapshots.reload() : this.#snapshots.current());
+    return indexRevision === undefined || indexRevision === snapshot.revision ? snapshot : undefined;
   }
 
   async #visible(
@@ -390,7 +287,7 @@ export class SessionIndex {
     vendorType?: VendorType,
   ): Promise<SessionIndexEntry[]> {
     const owned = await this.#ownedBy(accountId, entries);
-    const shown = accountId ? this.#withProjections(owned, accountId) : owned;
+    const shown = accountId ? this.#accepted.laidOver(accountId, owned) : owned;
     return inIndexOrder(vendorType ? shown.filter(({ session }) => session.vendorType === vendorType) : shown);
   }
 
@@ -416,47 +313,6 @@ export class SessionIndex {
     });
   }
 
-  #withProjections(entries: SessionIndexEntry[], accountId: string): SessionIndexEntry[] {
-    const projections = this.#projections.get(accountId);
-    if (!projections) return entries;
-    const waiting = new Map(projections);
-    const overlaid = entries.map((entry) => {
-      const key = sessionHostKey(entry.session);
-      const projection = waiting.get(key);
-      if (!projection) return entry;
-      waiting.delete(key);
-      if (projection.persistenceMode === 'ephemeral') return projection;
-      if (entry.titleSource !== 'native') return { ...entry, title: projection.title };
-      // The agent knows the session by now, and better.
-      this.#forget(accountId, key);
-      return entry;
-    });
-    return [...overlaid, ...waiting.values()];
-  }
-
-  #project({ session, workingDirectory, ...accepted }: AcceptedSession): SessionIndexEntry {
-    const directory = workingDirectory.trim();
-    return {
-      session: { ...session },
-      persistenceMode: accepted.persistenceMode ?? 'persistent',
-      ...(accepted.temporaryState && { temporaryState: accepted.temporaryState }),
-      title: accepted.title.trim() || session.nativeSessionId,
-      titleSource: 'temporary',
-      workingDirectory: directory,
-      normalizedWorkingDirectory: normalizeWorkingDirectory(directory, this.#style),
-      updatedAtMs: Math.max(Math.trunc(accepted.updatedAtMs ?? this.#now()), 0),
-      archived: false,
-      locator: { kind: 'accepted_runtime' },
-    };
-  }
-
-  #forget(accountId: string, key: string): boolean {
-    const projections = this.#projections.get(accountId);
-    const forgotten = projections?.delete(key) ?? false;
-    if (projections?.size === 0) this.#projections.delete(accountId);
-    return forgotten;
-  }
-
   // ---- Folders ----
 
   /** Neither the home nor a folder that nobody chose. */
@@ -467,7 +323,10 @@ export class SessionIndex {
     !entry.archived && (!hasDirectory(entry) || this.#isUnchosen(entry.normalizedWorkingDirectory));
 
   #isUnchosen(directory: string): boolean {
-    return directory === this.#home || (this.#options.isImplicitWorkingDirectory?.(directory, this.#style) ?? false);
+    const isImplicit = () => this.#options.isImplicitWorkingDirectory?.(directory, this.#style) ?? false;
+    const isUnchosen = this.#unchosen.get(directory) ?? (directory === this.#home || isImplicit());
+    this.#unchosen.set(directory, isUnchosen);
+    return isUnchosen;
   }
 
   #projectOfEntry(projects: readonly IndexedProject[]): (entry: SessionIndexEntry) => IndexedProject | undefined {
@@ -477,16 +336,6 @@ export class SessionIndex {
 }
 
 const hasDirectory = (entry: SessionIndexEntry): boolean => entry.normalizedWorkingDirectory !== '';
-
-function withoutRepetitions(entries: SessionIndexEntry[]): SessionIndexEntry[] {
-  const latest = new Map<string, SessionIndexEntry>();
-  for (const entry of entries) {
-    const key = sessionHostKey(entry.session);
-    const known = latest.get(key);
-    if (!known || known.updatedAtMs < entry.updatedAtMs) latest.set(key, entry);
-  }
-  return [...latest.values()];
-}
 
 function pageOfSessions<Item extends SessionListEntry>(
   entries: SessionIndexEntry[],
