@@ -96,7 +96,7 @@ export class ExecutionSelections {
     else this.#inactive.set(sessionHostKey(session), { ...this.inactive(session), permissionMode });
   }
 
-  async change(session: SessionRef, wanted: SelectionChoice, caller: Caller): Promise<VoidResult> {
+  async changeExecutionSelection(session: SessionRef, wanted: SelectionChoice, caller: Caller): Promise<VoidResult> {
     const key = sessionHostKey(session);
     const change = {};
     this.#latestChanges.set(key, change);
@@ -143,20 +143,20 @@ export class ExecutionSelections {
 
   // ---- The catalog changes ----
 
-  usage(target?: RuntimeSelectionTarget): RuntimeSelectionUsage[] {
+  getRuntimeSelectionUsage(target?: RuntimeSelectionTarget): RuntimeSelectionUsage[] {
     const records = target ? this.#options.configuration.recordsWith(target) : this.#options.records();
     return records.flatMap(({ session, snapshot: { selection }, turnRuns: activeTurn, queue }) =>
       selection ? [{ session, selection, activeTurn, queuedMessages: queue.length }] : [],
     );
   }
 
-  prepareDeletion(target: RuntimeSelectionTarget): SelectionDeletionHold {
+  prepareSelectionDeletion(target: RuntimeSelectionTarget): SelectionDeletionHold {
     const records = this.#options.configuration.recordsWith(target);
     const holds = records.map((record) => this.#hold(record));
     const end = (): void => {
       for (const release of holds.splice(0)) release();
     };
-    return { usage: this.usage(target), release: end, rollback: end };
+    return { usage: this.getRuntimeSelectionUsage(target), release: end, rollback: end };
   }
 
   /** Several deletions may hold a session: it goes on after the last, provided that it still has a model. */
@@ -179,7 +179,11 @@ export class ExecutionSelections {
     };
   }
 
-  async applyDeletion({ target, catalogRevision, fallback }: ExplicitSelectionDeletion): Promise<void> {
+  async applyExplicitSelectionDeletion({
+    target,
+    catalogRevision,
+    fallback,
+  }: ExplicitSelectionDeletion): Promise<void> {
     for (const record of this.#options.configuration.recordsWith(target)) {
       record.catalogRevision = Math.max(record.catalogRevision, catalogRevision);
       if (fallback) record.select({ ...fallback, vendorType: record.vendorType, catalogRevision });
@@ -195,7 +199,7 @@ export class ExecutionSelections {
     }
   }
 
-  applyAvailability({ suppliers }: ModelCatalogSnapshot): void {
+  applyCatalogAvailability({ suppliers }: ModelCatalogSnapshot): void {
     for (const record of this.#options.records()) {
       const { selection, configurationState } = record.snapshot;
       if (!selection) continue;

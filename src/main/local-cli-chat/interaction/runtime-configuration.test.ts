@@ -196,13 +196,13 @@ it('holds sessions whose model is being deleted, and goes on with another', asyn
   await submit('second');
   const target = { supplierId: 'own' };
   const before = record.getSnapshot();
-  const rolledBack = selections.prepareDeletion(target);
+  const rolledBack = selections.prepareSelectionDeletion(target);
   expect(rolledBack.usage).toMatchObject([{ activeTurn: true, queuedMessages: 1 }]);
   rolledBack.rollback();
   expect(record.getSnapshot()).toEqual(before);
 
-  const hold = selections.prepareDeletion(target);
-  await selections.applyDeletion({ target, catalogRevision: 2 });
+  const hold = selections.prepareSelectionDeletion(target);
+  await selections.applyExplicitSelectionDeletion({ target, catalogRevision: 2 });
   hold.release();
   await endTurn();
   expect(record.snapshot).toMatchObject({ queuePausedReason: 'selection_required', processState: 'stopped' });

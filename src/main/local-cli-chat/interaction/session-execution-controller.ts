@@ -373,9 +373,9 @@ export class SessionExecutionController implements SessionExecution {
   }): Promise<VoidResult> {
     const record = this.getRuntime(session);
     const turn = record?.snapshot.currentTurn;
-    const { emit } = record?.diagnostics ?? this.#options.diagnostics;
+    const diagnostics = record?.diagnostics ?? this.#options.diagnostics;
     const report = (level: 'info' | 'warn' | 'error', step: string, fields: Record<string, unknown> = {}): void =>
-      emit({
+      diagnostics.emit({
         level,
         event: `turn.cancel.${step}`,
         diagnosticId: operationId,
@@ -426,7 +426,7 @@ export class SessionExecutionController implements SessionExecution {
     { session, operationId, ...wanted }: SelectionChoice & { operationId: string; session: SessionRef },
     lease?: AuthorizationLease,
   ): Promise<VoidResult> {
-    return this.selections.change(session, wanted, this.callerOf(lease, operationId));
+    return this.selections.changeExecutionSelection(session, wanted, this.callerOf(lease, operationId));
   }
 
   getInactiveExecutionSelection(session: SessionRef): ExecutionSelection | undefined {

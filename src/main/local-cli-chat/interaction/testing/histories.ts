@@ -75,9 +75,9 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
     }),
   async 'replace-supplier'({ controller: { selections } }) {
     const target = { supplierId: 'own' };
-    const hold = selections.prepareDeletion(target);
+    const hold = selections.prepareSelectionDeletion(target);
     const fallback = { supplierId: 'default:claude_code', modelId: 'small' };
-    await selections.applyDeletion({ target, catalogRevision: 1, fallback });
+    await selections.applyExplicitSelectionDeletion({ target, catalogRevision: 1, fallback });
     hold.release();
   },
   'change-credentials': ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale(),
