@@ -1,0 +1,37 @@
+import { utf8Length } from '#app-shared/base/text.ts';
+import type { GitFileStatus } from '#shared-types/local-cli-chat/local-resources.ts';
+import type { WorkingDirectoryDiff } from '#shared-types/local-cli-chat/results.ts';
+import { runGit } from './git-status.ts';
+
+const SHOWN_MAXIMUM_BYTES = 512 * 1024;
+
+export async function readGitFileDiff(
+  repositoryRoot: string,
+  path: string,
+  status: GitFileStatus['status'],
+): Promise<WorkingDirectoryDiff> {
+  const kinds =
+    status === 'untracked'
+      ? [['--no-index', '--', '/dev/null', path]]
+      : [
+          ['--cached', '--', path],
+          ['--', path],
+        ];
+  const parts: string[] = [];
+  for (const args of kinds) {
+    const { ok, stdout } = await runGit(repositoryRoot, ['diff', ...args], true);
+    if (ok && stdout) parts.push(stdout);
+  }
+  return describeDiff(parts.join('\n'));
+}
+
+export function describeDiff(text: string): WorkingDirectoryDiff {
+  if (text === '') return { status: 'unavailable', reason: 'not_changed' };
+  const diff = text.replace(/\r\n?/g, '\n');
+  if (/^(?:GIT binary patch|Binary files .* differ)$/m.test(diff)) return { status: 'unavailable', reason: 'binary' };
+  if (utf8Length(text) > SHOWN_MAXIMUM_BYTES) return { status: 'unavailable', reason: 'too_large' };
+  const lines = diff.split('\n');
+  const count = (sign: string) =>
+    lines.filter((line) => line.startsWith(sign) && !line.startsWith(sign.repeat(3))).length;
+  return { status: 'available', diff, added: count('+'), removed: count('-') };
+}

@@ -1,0 +1,7 @@
+/** The files of this computer, as far as pages, paired browsers and agents' output name them. */
+export { type ApplicationCatalog, createApplicationCatalog } from './application-catalog.ts';
+export { LocalResourceRegistry } from './local-resource-registry.ts';
+export { createResourceOperations } from './resource-operations.ts';
+export type { RemoteOwner, ResourceOwner } from './resource-owner.ts';
+export type { StagedInputFile } from './verified-copy.ts';
+export { WorkingDirectoryTree } from './working-directory-tree.ts';

@@ -1,0 +1,429 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import {
+  errorResult,
+  type FailedResult,
+  LocalCliOperationError,
+  type ResultEnvelope,
+  succeeded,
+  type VoidResult,
+} from '#shared-types/local-cli-chat/errors.ts';
+import type { RegisterInputFilesPayload } from '#shared-types/local-cli-chat/internal-codecs.ts';
+import { type ResourceDescriptor, resourceDescriptorCodec } from '#shared-types/local-cli-chat/messages.ts';
+import type { RegisteredInputFile } from '#shared-types/local-cli-chat/results.ts';
+import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { sha256Base64Url } from '../../kit/hash.ts';
+import type { InlineMediaRequest, ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
+import type { ResolvedInputResource } from '../adapters/unified/native-input-mapper.ts';
+import { type CurrentLease, requireCurrent } from './current-lease.ts';
+import { projectResources } from './renderer-projection.ts';
+import {
+  buildInlineMediaDescriptor,
+  buildResourceDescriptor,
+  inspectLocalFile,
+  inspectLocalPath,
+  inspectLocalPathSync,
+  type PathInspection,
+  revalidateResource,
+  type StateReason,
+  stateReason,
+} from './resource-files.ts';
+import { inlineMediaFileName } from './resource-names.ts';
+import { type RemoteOwner, type ResourceOwner, resourceOwnerKey } from './resource-owner.ts';
+import {
+  asImage,
+  describe,
+  identityOf,
+  mayEnter,
+  refresh,
+  standsFor,
+  type UsableResource,
+} from './resource-records.ts';
+import { inlineMediaKey, type LocalResourceRecord, ResourceTable, trustedPathKey } from './resource-table.ts';
+import { isWithinLimits } from './staged-files.ts';
+import {
+  copyStagedFile,
+  type FileToRegister,
+  newPrivateFile,
+  privateFolder,
+  removeFolders,
+  storeSentFile,
+} from './stored-copies.ts';
+import type { StagedInputFile } from './verified-copy.ts';
+
+export interface TrustedPath {
+  path: string;
+  owner: ResourceOwner;
+  ownerSession?: SessionRef;
+  includeDisplayPath?: boolean;
+  /** What the caller has just found there. */
+  inspection?: PathInspection;
+}
+
+export interface StagedInput {
+  /** Exactly one of the two. */
+  draftId?: string;
+  session?: SessionRef;
+  files: StagedInputFile[];
+}
+
+export interface InputRequest {
+  owner: ResourceOwner;
+  resourceIds: readonly string[];
+  draftId?: string;
+  session?: SessionRef;
+}
+
+export interface RemoteReadTarget extends ResolvedInputResource {
+  fingerprint: string;
+}
+
+export interface MaterializedMedia {
+  descriptor: ResourceDescriptor;
+  absolutePath: string;
+}
+
+/**
+ * The handles under which pages and paired browsers know the files of this computer: they never name a path to act on.
+ * Before every use the handle's owner and the file itself are checked again.
+ */
+export class LocalResourceRegistry {
+  readonly #storageDirectory: string;
+  readonly #table = new ResourceTable();
+
+  constructor({ storageDirectory }: { storageDirectory: string }) {
+    this.#storageDirectory = storageDirectory;
+  }
+
+  async initialize(): Promise<void> {
+    await mkdir(this.#storageDirectory, privateFolder);
+  }
+
+  // ---- Files for messages ----
+
+  registerInputFiles(
+    { draftId, files }: Pick<RegisterInputFilesPayload, 'draftId' | 'files'>,
+    owner: ResourceOwner,
+    session?: SessionRef,
+    lease?: CurrentLease,
+  ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
+    const target = draftId === undefined ? { session } : { draftId };
+    return this.#registerFiles(owner, target, files, storeSentFile, lease);
+  }
+
+  async registerStagedInputFiles(
+    { draftId, session, files }: StagedInput,
+    owner: RemoteOwner,
+    lease: CurrentLease,
+  ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
+    if ((draftId === undefined) === (session === undefined) || !isWithinLimits(files)) return invalidResource();
+    const store = (file: StagedInputFile, directory: string) => copyStagedFile(file, directory, lease);
+    return this.#registerFiles(owner, { draftId, session }, files, store, lease);
+  }
+
+  /** All or none. */
+  async #registerFiles<Source>(
+    owner: ResourceOwner,
+    { draftId, session }: { draftId?: string; session?: SessionRef },
+    sources: readonly Source[],
+    store: (source: Source, directory: string) => Promise<FileToRegister>,
+    lease?: CurrentLease,
+  ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
+    const batch = sources.map((source) => ({ source, resourceId: randomUUID() }));
+    try {
+      const records: LocalResourceRecord[] = [];
+      for (const { source, resourceId } of batch) {
+        const { path, name, ownedStorageDirectory } = await store(source, this.#directoryOf(owner, resourceId));
+        const found = await inspectLocalFile(path);
+        const includeDisplayPath = ownedStorageDirectory === undefined;
+        records.push({
+          resourceId,
+          owner,
+          ownerDraftId: draftId,
+          ownerSession: session,
+          selectedPath: path,
+          pathKind: 'file',
+          remoteFingerprint: found.fingerprint,
+          descriptor: buildResourceDescriptor(resourceId, path, found, { includeDisplayPath, name }),
+          ownedStorageDirectory,
+        });
+      }
+      requireCurrent(lease);
+      for (const record of records) this.#table.add(record);
+      return succeeded(records.map(({ descriptor }) => ({ resource: descriptor })));
+    } catch (failure) {
+      await removeFolders(batch.map(({ resourceId }) => this.#directoryOf(owner, resourceId)));
+      return registrationFailure(failure);
+    }
+  }
+
+  async resolveForInput(request: InputRequest): Promise<ResultEnvelope<ResolvedInputResource[]>> {
+    const admitted = await this.#admitForInput(request);
+    if (!admitted.ok) return admitted;
+    return succeeded(
+      admitted.data.map(({ descriptor, canonicalPath, mimeType, sizeBytes }) => ({
+        ...identityOf(descriptor),
+        canonicalPath,
+        mimeType,
+        sizeBytes,
+      })),
+    );
+  }
+
+  async resolveDescriptorsForInput(request: InputRequest): Promise<ResultEnvelope<ResourceDescriptor[]>> {
+    const admitted = await this.#admitForInput(request);
+    return admitted.ok ? succeeded(admitted.data.map(({ descriptor }) => descriptor)) : admitted;
+  }
+
+  async #admitForInput({ owner, resourceIds, ...target }: InputRequest): Promise<ResultEnvelope<UsableResource[]>> {
+    const admitted: UsableResource[] = [];
+    for (const resourceId of resourceIds) {
+      const record = this.#table.getOwned(owner, resourceId);
+      if (!record || !mayEnter(record, target)) return invalidResource();
+      const found = await refresh(record);
+      if (typeof found === 'string') return stateFailure(found);
+      admitted.push(found);
+    }
+    return succeeded(admitted);
+  }
+
+  /** The draft has become a session; so do the files of its first message. */
+  async bindToSession(
+    owner: ResourceOwner,
+    draftId: string,
+    session: SessionRef,
+    resourceIds: readonly string[],
+  ): Promise<VoidResult> {
+    const records = resourceIds.flatMap((resourceId) => this.#table.getOwned(owner, resourceId) ?? []);
+    const isBound = ({ boundDraftId, ownerSession }: LocalResourceRecord): boolean =>
+      boundDraftId === draftId && ownerSession !== undefined && isSameSession(ownerSession, session);
+    const areOfDraft = records.every((record) => record.ownerDraftId === draftId || isBound(record));
+    if (!areOfDraft || records.length < resourceIds.length) return invalidResource();
+    for (const record of records) {
+      Object.assign(record, { ownerSession: session, ownerDraftId: undefined, boundDraftId: draftId });
+    }
+    return succeeded(undefined);
+  }
+
+  // ---- Files that the host itself names ----
+
+  async registerTrustedPath(request: TrustedPath): Promise<ResultEnvelope<ResourceDescriptor>> {
+    try {
+      return succeeded(this.#trust(request, request.inspection ?? (await inspectLocalPath(request.path))).descriptor);
+    } catch (failure) {
+      return registrationFailure(failure);
+    }
+  }
+
+  registerTrustedPathSync(request: TrustedPath): ResourceDescriptor | undefined {
+    return this.#trustNow(request)?.descriptor;
+  }
+
+  #trustNow(request: TrustedPath): LocalResourceRecord | undefined {
+    try {
+      return this.#trust(request, request.inspection ?? inspectLocalPathSync(request.path));
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** One handle for one place, by whatever path it is reached. */
+  #trust({ path, owner, ownerSession, includeDisplayPath }: TrustedPath, found: PathInspection): LocalResourceRecord {
+    const places = new Set([path, found.canonicalPath]);
+    const keys = [...places].map((place) => trustedPathKey(owner, ownerSession, place));
+    const known = keys.map((key) => this.#table.find(key)).find((record) => record && standsFor(record, path, found));
+    const place = known ?? {
+      resourceId: randomUUID(),
+      owner,
+      ownerSession,
+      selectedPath: path,
+      pathKind: found.pathKind,
+    };
+    const record = Object.assign(place, {
+      descriptor: describe(place, found, includeDisplayPath),
+      remoteFingerprint: found.fingerprint,
+    });
+    this.#table.add(record, keys);
+    return record;
+  }
+
+  /** For the paths that an agent names while its output is converted. */
+  createOutputResolver(owner: ResourceOwner, ownerSession?: SessionRef): ResolveResource {
+    return (path, expected) => {
+      const record = this.#trustNow({ path, owner, ownerSession });
+      if (!record) return undefined;
+      const { kind } = record.descriptor;
+      const fits = expected === 'file' ? kind !== 'directory' : kind === expected;
+      if (fits) return record.descriptor;
+      this.#table.revoke(record);
+      return undefined;
+    };
+  }
+
+  // ---- Pictures that an agent sends as bytes ----
+
+  /** The same bytes give the same handle, also when the session's history is read after its live turn. */
+  createInlineMediaMaterializer(owner: ResourceOwner, session?: SessionRef) {
+    return (media: InlineMediaRequest): MaterializedMedia | undefined => {
+      if (media.data.length === 0) return undefined;
+      const digest = sha256Base64Url(media.data);
+      const record = this.#knownMedia(owner, session, digest) ?? this.#storeMedia(owner, session, digest, media);
+      return record && { descriptor: record.descriptor, absolutePath: record.selectedPath };
+    };
+  }
+
+  createInlineMediaResolver(owner: ResourceOwner, session?: SessionRef): ResolveInlineMedia {
+    const materialize = this.createInlineMediaMaterializer(owner, session);
+    return (media) => materialize(media)?.descriptor;
+  }
+
+  #knownMedia(owner: ResourceOwner, session: SessionRef | undefined, digest: string): LocalResourceRecord | undefined {
+    const known = this.#table.find(inlineMediaKey(owner, session, digest));
+    if (known || !session) return known;
+    const freeKey = inlineMediaKey(owner, undefined, digest);
+    const free = this.#table.find(freeKey);
+    if (!free) return undefined;
+    free.ownerSession = session;
+    this.#table.unindex(freeKey);
+    this.#table.add(free, [inlineMediaKey(owner, session, digest)]);
+    return free;
+  }
+
+  #storeMedia(
+    owner: ResourceOwner,
+    ownerSession: SessionRef | undefined,
+    digest: string,
+    { data, mimeType, name }: InlineMediaRequest,
+  ): LocalResourceRecord | undefined {
+    const resourceId = randomUUID();
+    const ownedStorageDirectory = this.#directoryOf(owner, resourceId);
+    const fileName = inlineMediaFileName(name, mimeType);
+    const selectedPath = join(ownedStorageDirectory, fileName);
+    try {
+      mkdirSync(ownedStorageDirectory, privateFolder);
+      writeFileSync(selectedPath, data, newPrivateFile);
+      const record: LocalResourceRecord = {
+        resourceId,
+        owner,
+        ownerSession,
+        selectedPath,
+        pathKind: 'file',
+        mimeTypeOverride: mimeType,
+        remoteFingerprint: inspectLocalPathSync(selectedPath).fingerprint,
+        descriptor: buildInlineMediaDescriptor(resourceId, selectedPath, fileName, mimeType, data.length),
+        ownedStorageDirectory,
+      };
+      this.#table.add(record, [inlineMediaKey(owner, ownerSession, digest)]);
+      return record;
+    } catch {
+      void removeFolders([ownedStorageDirectory]);
+      return undefined;
+    }
+  }
+
+  // ---- Use ----
+
+  /** For what a window does with a file; with a session only for files of that session. */
+  async use(owner: ResourceOwner, resourceId: string, session?: SessionRef): Promise<UsableResource | StateReason> {
+    const record = this.#table.getOwned(owner, resourceId);
+    const isOfSession = !session || (record?.ownerSession && isSameSession(record.ownerSession, session));
+    return record && isOfSession ? refresh(record) : 'missing';
+  }
+
+  async resolveForWorkingDirectoryTree(
+    owner: ResourceOwner,
+    session: SessionRef,
+    resourceId: string,
+  ): Promise<{ canonicalPath: string } | undefined> {
+    const record = this.#table.getOwned(owner, resourceId);
+    const found = record && mayEnter(record, { session }) ? await refresh(record) : 'missing';
+    return typeof found === 'string' ? undefined : { canonicalPath: found.canonicalPath };
+  }
+
+  getRemoteResourceFingerprint(resourceId: string): string | undefined {
+    return this.#table.get(resourceId)?.remoteFingerprint;
+  }
+
+  /** Who may read it is decided by what the paired browser was shown. */
+  async resolveForRemoteRead(resourceId: string): Promise<ResultEnvelope<RemoteReadTarget>> {
+    const record = this.#table.get(resourceId);
+    if (!record) return invalidResource();
+    const found = await revalidateResource(record);
+    if (typeof found === 'string') return stateFailure(found);
+    if (found.pathKind === 'directory') return invalidResource();
+    if (found.fingerprint !== record.remoteFingerprint) return stateFailure('changed');
+    const { canonicalPath, mimeType, sizeBytes, fingerprint } = found;
+    return succeeded({ ...identityOf(record.descriptor), canonicalPath, mimeType, sizeBytes, fingerprint });
+  }
+
+  /** What a window gets to see holds handles of its own in place of those of a paired browser. */
+  projectRendererResources<T>(value: T, windowId: number): T {
+    return projectResources(value, (found, session) => this.#handleForWindow(found, session, windowId)) as T;
+  }
+
+  #handleForWindow(
+    found: { resourceId?: unknown },
+    session: SessionRef,
+    windowId: number,
+  ): ResourceDescriptor | undefined {
+    const record = this.#table.get(String(found.resourceId));
+    const isShared = record && typeof record.owner !== 'number' && mayEnter(record, { session });
+    if (!isShared || !resourceDescriptorCodec.safeParse(found).success) return undefined;
+    const { selectedPath: path, mimeTypeOverride } = record;
+    const own = this.#trustNow({ path, owner: windowId, ownerSession: session });
+    if (own && mimeTypeOverride !== undefined) {
+      own.mimeTypeOverride = mimeTypeOverride;
+      own.descriptor = asImage(own.descriptor, mimeTypeOverride);
+    }
+    return own?.descriptor;
+  }
+
+  // ---- The end of handles ----
+
+  /** What belongs to sessions stays, here and in `clear`. */
+  revokeWindow(windowId: number): Promise<boolean> {
+    return this.#revoke(({ owner, ownerSession }) => owner === windowId && !ownerSession);
+  }
+
+  clear(): Promise<boolean> {
+    return this.#revoke(({ ownerSession }) => !ownerSession);
+  }
+
+  revokeDraft(draftId: string): Promise<boolean> {
+    return this.#revoke(({ ownerDraftId }) => ownerDraftId === draftId);
+  }
+
+  /** For a session that leaves nothing behind. */
+  revokeSession(session: SessionRef): Promise<boolean> {
+    return this.#revoke(({ ownerSession }) => ownerSession !== undefined && isSameSession(ownerSession, session));
+  }
+
+  /**
+   * Answers whether the copies are gone as well. Those of free handles stay: an agent may have been told their path and
+   * have written it into its history.
+   */
+  #revoke(isConcerned: (record: LocalResourceRecord) => boolean): Promise<boolean> {
+    const records = this.#table.values().filter(isConcerned);
+    for (const record of records) this.#table.revoke(record);
+    const isFree = ({ ownerDraftId, ownerSession }: LocalResourceRecord) => !ownerDraftId && !ownerSession;
+    return removeFolders(records.flatMap((record) => (isFree(record) ? [] : (record.ownedStorageDirectory ?? []))));
+  }
+
+  #directoryOf(owner: ResourceOwner, resourceId: string): string {
+    return join(this.#storageDirectory, resourceOwnerKey(owner), resourceId);
+  }
+}
+
+// ---- Failures ----
+
+const invalidResource = (): FailedResult => errorResult('invalid_local_resource');
+
+const stateFailure = (reason: StateReason): FailedResult =>
+  errorResult(`local_resource_${reason}`, undefined, reason === 'denied' ? 'permission' : 'protocol');
+
+function registrationFailure(failure: unknown): FailedResult {
+  if (failure instanceof LocalCliOperationError) return { ok: false, error: failure.errorInfo };
+  return stateReason(failure) === 'denied' ? stateFailure('denied') : invalidResource();
+}

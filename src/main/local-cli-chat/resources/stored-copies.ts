@@ -1,0 +1,42 @@
+import { mkdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
+import { type CurrentLease, requireCurrent } from './current-lease.ts';
+import { storedFileName } from './resource-names.ts';
+import { copyVerifiedFile, type StagedInputFile } from './verified-copy.ts';
+
+export interface FileToRegister {
+  path: string;
+  name?: string;
+  /** Set when the file is our own copy. */
+  ownedStorageDirectory?: string;
+}
+
+export const privateFolder = { recursive: true, mode: 0o700 } as const;
+export const newPrivateFile = { flag: 'wx', mode: 0o600 } as const;
+
+export async function storeSentFile(file: BridgeInputFile, ownedStorageDirectory: string): Promise<FileToRegister> {
+  if (file.source === 'path') return { path: file.path };
+  if (file.bytes.length !== file.sizeBytes) throw new Error('not as many bytes as announced');
+  const path = join(ownedStorageDirectory, storedFileName(file.name));
+  await mkdir(ownedStorageDirectory, privateFolder);
+  await writeFile(path, file.bytes, newPrivateFile);
+  return { path, ownedStorageDirectory };
+}
+
+export async function removeFolders(folders: readonly string[]): Promise<boolean> {
+  const removals = await Promise.allSettled(folders.map((folder) => rm(folder, { recursive: true, force: true })));
+  return removals.every(({ status }) => status === 'fulfilled');
+}
+
+export async function copyStagedFile(
+  file: StagedInputFile,
+  ownedStorageDirectory: string,
+  lease: CurrentLease,
+): Promise<FileToRegister> {
+  requireCurrent(lease);
+  const path = join(ownedStorageDirectory, storedFileName(file.name));
+  await mkdir(ownedStorageDirectory, privateFolder);
+  await copyVerifiedFile(file, path, lease);
+  return { path, name: file.name, ownedStorageDirectory };
+}
