@@ -2,7 +2,6 @@
 import type {
   ComposerCommand,
   ExecutionSelectionOptions,
-  PersistenceMode,
   PinnedSession,
   Project,
   ResourceDescriptor,
@@ -112,7 +111,6 @@ export interface PendingChat {
   /** Of its first message. */
   readonly operationId: string;
   readonly submission: OptimisticSubmission;
-  readonly persistenceMode: PersistenceMode;
   readonly workingDirectory?: string;
   readonly session?: SessionRef;
   readonly failed: boolean;

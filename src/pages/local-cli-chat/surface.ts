@@ -15,6 +15,7 @@
  * - **The account's end** empties everything at once. No view resets anything here.
  * - **While text streams** `activeTimelineTurns` changes once a frame, and of its turns only the running one.
  */
+import type { Ref } from 'vue';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import type {
   CapabilitySection,
@@ -337,3 +338,10 @@ interface Details {
 
 export interface LocalCliChat
   extends Life, Workspace, Lists, ActiveConversation, Composer, Choices, Operations, Details {}
+
+/** How the parts of the chat offer it: values as refs, actions as they are. */
+export type Refs<Surface> = {
+  readonly [Name in keyof Surface]: Surface[Name] extends (...input: never[]) => unknown
+    ? Surface[Name]
+    : Readonly<Ref<Surface[Name]>>;
+};

@@ -1,0 +1,455 @@
+/** The local chat of one account. The next account gets another one: a late answer reaches only what nobody reads. */
+import { computed, effectScope, watch } from 'vue';
+import {
+  errorResult,
+  type PermissionMode,
+  type RuntimeSnapshot,
+  type SessionRef,
+  type UnifiedEvent,
+  type VoidResult,
+  type WorkspaceSnapshot,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import { mergeSessionActivitySummaries } from './activity-merge.ts';
+import { createBridgeCalls, type ChatPorts } from './bridge-calls.ts';
+import { createComposer } from './composer.ts';
+import { createConversations, type Beginning, type Conversation, type Message } from './conversations.ts';
+import { createExecutionSelections } from './execution-selections.ts';
+import { createHistories } from './histories.ts';
+import { sameSession, sessionKeyOf } from './keys.ts';
+import { createLifecycle } from './lifecycle.ts';
+import { createMirror, runtimeOf, type RuntimeChange } from './mirror.ts';
+import { createOperations } from './operations.ts';
+import { createPaneLayouts } from './pane-layouts.ts';
+import { createPermissionModes } from './permission-modes.ts';
+import { emptyHistoryState, type PendingChat } from './records.ts';
+import { createSessionDetails } from './session-details.ts';
+import { createSessionLists } from './session-lists.ts';
+import type { LocalCliChat, Refs } from './surface.ts';
+import { createTimeline, isTurnOf, tellsOf } from './timeline.ts';
+import { createUnreadSessions } from './unread-sessions.ts';
+
+export type AccountChat = ReturnType<typeof createAccountChat>;
+
+export function createAccountChat(ports: ChatPorts) {
+  const scope = effectScope(true);
+  const calls = createBridgeCalls(ports);
+  const surface = scope.run(() => createSurface(ports, calls))!;
+
+  /** What is under way comes to nothing. */
+  function end(): void {
+    surface.disposePage();
+    calls.end();
+    scope.stop();
+  }
+
+  return { surface, end };
+}
+
+function createSurface(ports: ChatPorts, calls: ReturnType<typeof createBridgeCalls>): Refs<LocalCliChat> {
+  const lists = createSessionLists(calls);
+  const unread = createUnreadSessions();
+  const permissions = createPermissionModes(calls);
+  const layouts = createPaneLayouts();
+
+  const mirror = createMirror({
+    runtimeReplaced,
+    fellBehind: () => life.catchUp(),
+    textArrived: () => frames.request(),
+  });
+  const frames = ports.createFrames(mirror.catchUp);
+  const runtimeNow = (session: SessionRef | undefined): RuntimeSnapshot | undefined =>
+    runtimeOf(mirror.snapshot.value, session);
+
+  const selections = createExecutionSelections(calls, ports.catalog, (session) => runtimeNow(session)?.selection);
+  const details = createSessionDetails(calls, runtimeNow);
+  const histories = createHistories({
+    calls,
+    isOnScreen,
+    loaded(history) {
+      lists.applySessionTitle(history.session, history);
+      void selections.loadExecutionSelection(history.session);
+      for (const message of conversations.messagesOf(conversations.ofSession(history.session))) {
+        const isTold = history.turns.some((turn) => tellsOf(turn, message.submission));
+        if (isTold && message.outcome !== 'failed') conversations.drop(message);
+      }
+    },
+  });
+  const conversations = createConversations({
+    calls,
+    revision: () => mirror.snapshot.value?.revision ?? -1,
+    answered: (message) => void lookFor(message),
+    permissionMode: permissions.current,
+    located(session, draft) {
+      histories.of(session).expectFirst();
+      if (draft) selections.resolve(session, draft);
+    },
+  });
+  const { shown } = conversations;
+  const activeSession = computed(() => shown.value.session.value);
+  const composer = createComposer({
+    calls,
+    shown,
+    capabilitiesOf: (vendorType) => mirror.snapshot.value?.capabilities[vendorType],
+    hasModel(session) {
+      const { status, selection } = selections.stateOf(session);
+      return status === 'idle' || status === 'resolved' || selection !== undefined;
+    },
+  });
+  const operations = createOperations({
+    calls,
+    lists,
+    unread,
+    forget,
+    forgetDraft: conversations.giveUp,
+    prepareToOpen() {
+      const before = shown.value;
+      return async (session) =>
+        shown.value === before ? open(conversations.ofSession(session)) : errorResult('session_selection_superseded');
+    },
+  });
+  const life = createLifecycle({
+    ...ports,
+    calls,
+    hear,
+    hearUnread: unread.adopt,
+    paused: (anew) => (anew ? mirror.expectNewCount() : mirror.pause()),
+    isBehind: mirror.isBehind,
+    hasSnapshot: () => mirror.snapshot.value !== null,
+    expectSnapshot() {
+      const follow = conversations.listen();
+      return (snapshot, isCurrent) => adopt(snapshot, isCurrent, follow);
+    },
+    signedInAnew() {
+      histories.outdate();
+      conversations.renewResources();
+    },
+    loadSidebar: lists.loadSidebarCollections,
+    loadPreferences: permissions.load,
+    ready: () =>
+      Promise.all([selections.loadExecutionSelectionOptions(), operations.loadReminderPreferences(), lookAtShown()]),
+    async retryFailed() {
+      for (const message of conversations.messages.value.values()) {
+        if (message.outcome === 'doubtful') void lookFor(message);
+      }
+      if (selections.executionSelectionOptions.value.status === 'error') {
+        void selections.loadExecutionSelectionOptions();
+      }
+      await lookAtShown();
+    },
+  });
+
+  // ---- News of the host ----
+
+  /** What an event tells besides the snapshot counts on arrival, even when a snapshot is already past it. */
+  function hear(event: UnifiedEvent): void {
+    switch (event.type) {
+      case 'session_index.invalidated':
+        void reloadIndexViews();
+        break;
+      case 'title.changed':
+        lists.applySessionTitle(event.session, event);
+        break;
+      case 'input.accepted':
+        lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
+        conversations.see(event.operationId, event.session, false);
+        break;
+      case 'turn.completed':
+        if (event.status === 'completed') lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
+        break;
+      case 'permission.changed':
+        void permissions.load();
+        break;
+      case 'composer_commands.changed':
+        composer.outdateCommands(conversations.find(event));
+        break;
+    }
+    mirror.receive(event);
+  }
+
+  function adopt(
+    snapshot: WorkspaceSnapshot,
+    isCurrent: boolean,
+    follow: ReturnType<typeof conversations.listen>,
+  ): void {
+    const hasMissed = mirror.install(snapshot, isCurrent);
+    unread.adopt(snapshot.unread);
+    follow(snapshot.activeSession, snapshot.revision);
+    if (!hasMissed) return;
+    histories.outdate();
+    void lookAtShown();
+  }
+
+  /** A turn that gives way stays until the history has it, whether or not its end was seen. */
+  function runtimeReplaced({ session, previous, next, missed }: RuntimeChange): void {
+    if (lists.isForgotten(session)) return;
+    const [before, after] = [previous?.currentTurn, next?.currentTurn];
+    const isOther = before?.turnId !== after?.turnId;
+    const wasRunning = before?.status === 'running';
+    const hasEnded = after !== undefined && after.status !== 'running' && (isOther || wasRunning);
+    if (before && isOther) histories.of(session).keep(before, after?.turnId);
+    if (next?.selection) selections.followRuntime(session, next.selection);
+    for (const runtime of [previous, next]) if (runtime) findMessages(runtime);
+    if (hasEnded || (isOther && (missed || wasRunning))) histories.of(session).outdate();
+    else return;
+    if (isOnScreen(session)) void lookAtShown({ force: true });
+    if (wasRunning) void reloadIndexViews();
+  }
+
+  function findMessages({ session, currentTurn, queue }: RuntimeSnapshot): void {
+    for (const { submission } of conversations.messages.value.values()) {
+      const { operationId } = submission;
+      if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
+      else if (queue.some((item) => item.operationId === operationId)) conversations.see(operationId, session, false);
+    }
+  }
+
+  async function reloadIndexViews(): Promise<void> {
+    await lists.reload();
+    const session = activeSession.value;
+    if (session && histories.of(session).isAwaited()) await histories.open(session);
+  }
+
+  /** What became of a message stands in the host's state, or else in its history. */
+  async function lookFor(message: Message | undefined): Promise<void> {
+    if (!(await life.readSnapshot()) || !message) return;
+    const session = message.conversation.session.value;
+    if (session) {
+      histories.of(session).outdate();
+      if (!(await histories.open(session))) return;
+    }
+    const isUnderWay = conversations.messages.value.has(message.submission.operationId);
+    if (isUnderWay && message.outcome === 'doubtful') conversations.fail(message);
+  }
+
+  // ---- What is on screen ----
+
+  function isOnScreen(session: SessionRef): boolean {
+    return sameSession(session, activeSession.value);
+  }
+
+  async function lookAtShown({ force = false } = {}): Promise<void> {
+    const session = activeSession.value;
+    if (!session) return;
+    if (session.vendorType === 'claude_code') {
+      void details.getSessionGitSummary(session, force);
+      refreshContextUsageIfStale(session);
+    }
+    await histories.open(session);
+  }
+
+  function refreshContextUsageIfStale(session: SessionRef): void {
+    const { processState, contextUsage } = runtimeNow(session) ?? {};
+    const isWanted = contextUsage?.refresh.state !== 'loading' && contextUsage?.report.freshness !== 'ready';
+    if (processState === 'running' && isWanted) void operations.refreshContextUsage({ session, detail: 'summary' });
+  }
+
+  watch(
+    activeSession,
+    (session, former) => {
+      if (sameSession(session, former)) return;
+      unread.capture(session);
+      composer.resetComposerCommandDiscovery();
+      void lookAtShown();
+    },
+    { flush: 'sync' },
+  );
+
+  async function open(conversation: Conversation): Promise<VoidResult> {
+    const reply = await conversations.show(conversation);
+    // Nothing on the page leads back to an incognito chat.
+    if (reply.ok) for (const session of conversations.temporary()) void operations.endTemporarySession(session);
+    return reply;
+  }
+
+  function forget(session: SessionRef, { preserved = false } = {}): void {
+    lists.forgetSession(session);
+    unread.markRead(session);
+    if (preserved && isOnScreen(session)) return;
+    for (const owner of [histories, selections, details, layouts, conversations]) owner.forget(session);
+  }
+
+  // ---- Derived ----
+
+  const activeRuntime = computed(() => runtimeNow(activeSession.value));
+  const activeHistory = computed(() => activeSession.value && histories.of(activeSession.value));
+  const activeHistoryState = computed(() => activeHistory.value?.state.value ?? emptyHistoryState);
+  const activeMessages = computed(() => conversations.messagesOf(shown.value));
+  const activeSessionKey = computed(() => activeSession.value && sessionKeyOf(activeSession.value));
+  const activeSessionSummary = computed(
+    () => activeSessionKey.value && lists.entries.value.get(activeSessionKey.value),
+  );
+  const storedSession = computed(() => activeSessionSummary.value ?? activeHistoryState.value.history);
+  const activeDetails = details.activeDetails(() => activeSession.value);
+  const activeExecutionSelection = computed(() => selections.stateOf(activeSession.value));
+  const activePendingExecutionSelection = computed(() => selections.pendingOf(activeSession.value));
+  const activeDraft = computed(() => shown.value.draft.value);
+
+  const activeSupplier = computed(() => {
+    const runtime = activeRuntime.value;
+    const selection =
+      activePendingExecutionSelection.value ?? runtime?.selection ?? activeExecutionSelection.value.selection;
+    const supplier = selections.modelCatalogSuppliers.value.find(
+      ({ supplierId, models }) =>
+        supplierId === selection?.supplierId && models.some(({ modelId }) => modelId === selection.modelId),
+    );
+    return supplier && { supplier, model: supplier.models.find(({ modelId }) => modelId === selection?.modelId)! };
+  });
+
+  const activePermissionMode = computed(() => {
+    const account = permissions.defaultPermissionMode.value;
+    const runtime = activeRuntime.value;
+    const chosen = permissions.pendingOf(activeSession.value);
+    if (chosen || !runtime) return chosen ?? account;
+    const isRunning = runtime.currentTurn?.status === 'running';
+    return isRunning || !account ? runtime.permissionMode : freerOf(runtime.permissionMode, account);
+  });
+
+  const pendingChats = computed<readonly PendingChat[]>(() =>
+    conversations.begun.value
+      .filter(({ conversation }) => conversation !== conversations.newChats.persistent.value)
+      .map((beginning) => toPendingChat(beginning, conversations.messages.value.get(beginning.operationId))),
+  );
+  watch(lists.entries, (entries) => {
+    const isListed = ({ conversation: { session } }: Beginning): boolean =>
+      session.value !== undefined && (entries.has(sessionKeyOf(session.value)) || lists.isForgotten(session.value));
+    if (conversations.begun.value.some(isListed)) {
+      conversations.begun.value = conversations.begun.value.filter((beginning) => !isListed(beginning));
+    }
+  });
+
+  return {
+    ...life,
+    cancelExit: () => void life.cancelExit(),
+    snapshot: mirror.snapshot,
+    latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
+    ...unread,
+    async reconcileSnapshot() {
+      await life.readSnapshot();
+    },
+
+    ...lists,
+    pendingChats,
+    reloadIndexViews,
+
+    activeSession,
+    activeSessionKey,
+    activeSessionSummary,
+    activeDraft,
+    activeRuntime,
+    activeHistoryState,
+    activeSessionTitle: computed(
+      () => activeSession.value && (lists.titleOf(activeSession.value) ?? storedSession.value?.title),
+    ),
+    activePersistenceMode: computed(() => (activeRuntime.value ?? storedSession.value ?? shown.value).persistenceMode),
+    activeConversationEnded: computed(() => (storedSession.value?.temporaryState ?? 'active') !== 'active'),
+    activeWorkingDirectory: computed(() => storedSession.value?.workingDirectory || shown.value.workingDirectory.value),
+    ...createTimeline(activeRuntime, activeHistory, activeMessages),
+    hasEarlierTimelineTurns: computed(() => {
+      const { history, visibleTurnCount } = activeHistoryState.value;
+      return (history?.turns.length ?? 0) > visibleTurnCount;
+    }),
+    activeSessionBusy: computed(() => {
+      const { currentTurn, queue = [], interactions = [] } = activeRuntime.value ?? {};
+      return currentTurn?.status === 'running' || queue.length + interactions.length > 0;
+    }),
+    workingDirectoryMissing: computed(() => {
+      const { canSend = true, reason } = activeRuntime.value?.sendability ?? {};
+      return !canSend && reason === 'working_directory_missing';
+    }),
+    activeActivitySummary: computed(() =>
+      mergeSessionActivitySummaries(
+        activeHistoryState.value.history?.activitySummary,
+        activeRuntime.value?.activitySummary,
+      ),
+    ),
+    startNewChat({ persistenceMode = 'persistent', workingDirectory } = {}) {
+      const conversation = conversations.newChats[persistenceMode].value;
+      conversation.workingDirectory.value = workingDirectory;
+      return open(conversation);
+    },
+    selectSession: ({ session }) => open(conversations.ofSession(session)),
+    openPendingChat(operationId) {
+      const beginning = conversations.begun.value.find((other) => other.operationId === operationId);
+      return beginning ? open(beginning.conversation) : Promise.resolve(errorResult('native_session_missing'));
+    },
+    chooseWorkingDirectory: conversations.chooseWorkingDirectory,
+    showEarlierHistory: () => activeHistory.value?.showEarlier(),
+    async refreshActiveSession() {
+      const history = activeHistory.value;
+      if (!history) return errorResult('native_session_missing');
+      await lists.reload();
+      history.outdate();
+      await histories.open(history.session);
+      const { error } = history.state.value;
+      if (error) return { ok: false, error };
+      return (await life.readSnapshot()) ? { ok: true, data: undefined } : errorResult('request_failed');
+    },
+
+    ...composer,
+    sending: conversations.sending,
+    send: ({ selection, mayLeave } = {}) => conversations.send(composer.checkSendable, selection, mayLeave),
+
+    ...selections,
+    activeExecutionSelection,
+    activePendingExecutionSelection,
+    activeDraftPendingExecutionSelection: computed(() => selections.pendingOfDraft(activeDraft.value?.draftId)),
+    activeSelectionIsCustom: computed(() => activeSupplier.value?.supplier.supplierKind === 'custom'),
+    activeDesiredRouteEvidence: computed(() => {
+      const catalogRevision = selections.modelCatalogRevision.value;
+      if (catalogRevision === null || !activeSession.value || !activeSupplier.value) return undefined;
+      const { supplier, model } = activeSupplier.value;
+      const { maximumContextWindowTokens: maximum } = model;
+      return {
+        vendorType: supplier.vendorType,
+        supplierId: supplier.supplierId,
+        canonicalModelId: model.modelId,
+        catalogRevision,
+        ...(maximum !== undefined && { maximumContextWindowTokens: maximum }),
+      };
+    }),
+    async changeDraftExecutionSelection(draftId, selection) {
+      const { draft } = shown.value;
+      if (draft.value?.draftId !== draftId) return errorResult('draft_missing');
+      return selections.changeDraftExecutionSelection(draft.value, selection, (changed) => {
+        if (draft.value?.draftId === draftId) draft.value = changed;
+      });
+    },
+    ...permissions,
+    activePermissionMode,
+
+    ...operations,
+    clearEndedTemporarySessionProjection(session) {
+      if (lists.isForgotten(session)) forget(session);
+    },
+
+    ...details,
+    activeGitState: computed(() => activeDetails.value.git ?? { status: 'idle' }),
+    activeCapabilityState: computed(() => activeDetails.value.capabilities ?? { status: 'idle' }),
+    activeCapabilitySectionStates: computed(() => activeDetails.value.sections),
+    stoppingActivityIds: computed(() => details.runningIds('activity', activeSession.value)),
+    activeTogglingMcpKeys: computed(() => details.runningIds('mcp', activeSession.value)),
+    ...layouts,
+  };
+}
+
+function toPendingChat(
+  { conversation, operationId, submission }: Beginning,
+  message: Message | undefined,
+): PendingChat {
+  const session = conversation.session.value;
+  const { workingDirectory } = submission;
+  return {
+    key: session ? sessionKeyOf(session) : `optimistic:${operationId}`,
+    operationId,
+    submission: message?.submission ?? submission,
+    ...(workingDirectory !== undefined && { workingDirectory }),
+    ...(session && { session }),
+    failed: message?.outcome === 'failed',
+  };
+}
+
+const byFreedom: readonly PermissionMode[] = ['ask', 'auto_safe', 'full_access'];
+
+/** Never shows an agent safer than its next turn may be. */
+const freerOf = (a: PermissionMode, b: PermissionMode): PermissionMode =>
+  byFreedom.indexOf(a) > byFreedom.indexOf(b) ? a : b;

@@ -1,0 +1,439 @@
+/** The conversations of the page, the one on screen, and the messages under way. */
+import { computed, shallowRef, triggerRef, type ShallowRef } from 'vue';
+import type {
+  DraftSession,
+  PersistenceMode,
+  ResultEnvelope,
+  SelectionChoice,
+  SessionRef,
+  SubmitMessageResult,
+  UnifiedError,
+  VoidResult,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
+import { boundedWait } from '#app-shared/base/clock.ts';
+import type { BridgeCalls } from './bridge-calls.ts';
+import {
+  isComposerCommandError,
+  markComposerCommandStale,
+  restoreComposerContent,
+  withError,
+  withoutContent,
+} from './composer-editor.ts';
+import { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
+import { createSubmission } from './optimistic-submission.ts';
+import { emptyComposerEditor, type ComposerEditor, type OptimisticSubmission } from './records.ts';
+import { omit } from './plain-values.ts';
+import { registerFiles, withFilesAgain } from './registered-files.ts';
+
+/** A host that has not answered by then is taken to have lost the message. */
+const ANSWER_MS = 180_000;
+const PREFLIGHT_MS = 60_000;
+
+/**
+ * One conversation, from its first keystroke to the stored session. It is an address: what is written here leaves from
+ * here, whatever is opened meanwhile.
+ */
+export class Conversation {
+  readonly persistenceMode: PersistenceMode;
+  readonly session = shallowRef<SessionRef>();
+  readonly editor = shallowRef(emptyComposerEditor);
+  /** Chosen by the user; without one the host makes a folder for the chat. */
+  readonly workingDirectory = shallowRef<string>();
+  readonly draft = shallowRef<DraftSession>();
+  /** Commands are listed, and a folder is made, under this name before there is a draft. */
+  readonly contextId = crypto.randomUUID();
+
+  constructor(persistenceMode: PersistenceMode = 'persistent') {
+    this.persistenceMode = persistenceMode;
+  }
+}
+
+/** A message until its turn is seen. In doubt means that nobody knows whether the host has it. */
+export interface Message {
+  conversation: Conversation;
+  submission: OptimisticSubmission;
+  /** To be given back when it fails. */
+  content: ComposerEditor;
+  outcome?: 'arrived' | 'doubtful' | 'failed';
+}
+
+/** What the user opened, and where the host stands as far as it has answered. */
+interface Choice {
+  readonly shown: Conversation;
+  readonly confirmed: Conversation;
+  readonly isAnswered: boolean;
+  readonly revision: number;
+}
+
+export interface Beginning {
+  readonly conversation: Conversation;
+  readonly operationId: string;
+  readonly submission: OptimisticSubmission;
+}
+
+export interface ConversationPorts {
+  readonly calls: BridgeCalls;
+  revision(): number;
+  /** Asks for the host's next snapshot, which tells what came of a choice or a message. */
+  answered(message?: Message): void;
+  /** A chat has become a session. */
+  located(session: SessionRef, draft: DraftSession | undefined): void;
+  /** How freely the agent of a new chat may act. */
+  permissionMode(): Promise<DraftSession['permissionMode']>;
+}
+
+export function createConversations({ calls, revision, answered, located, permissionMode }: ConversationPorts) {
+  const bySession = new Map<SessionKey, Conversation>();
+  const messages = shallowRef(new Map<string, Message>());
+  const newChats: Record<PersistenceMode, ShallowRef<Conversation>> = {
+    persistent: shallowRef(new Conversation('persistent')),
+    ephemeral: shallowRef(new Conversation('ephemeral')),
+  };
+  const first = newChats.persistent.value;
+  const choice = shallowRef<Choice>({ shown: first, confirmed: first, isAnswered: true, revision: -1 });
+  const shown = computed(() => choice.value.shown);
+  const sending = shallowRef(false);
+  /** Chats that were sent from this page, newest first, each with its first message, until a list has them. */
+  const begun = shallowRef<readonly Beginning[]>([]);
+
+  // ---- What is on screen ----
+
+  async function show(conversation: Conversation): Promise<VoidResult> {
+    const mine: Choice = { ...choice.value, shown: conversation, isAnswered: false, revision: revision() };
+    choice.value = mine;
+    const session = conversation.session.value;
+    const operationId = crypto.randomUUID();
+    const reply = await calls.plain((api) => api.setActiveSession({ operationId, ...(session && { session }) }));
+    if (choice.value !== mine) return errorResult('session_selection_superseded');
+    const standing = reply.ok ? mine.shown : mine.confirmed;
+    choice.value = { ...mine, shown: standing, confirmed: standing, isAnswered: true };
+    answered();
+    return reply;
+  }
+
+  /** Taken before the host is asked: its word counts if the user's last choice was answered by then, and still stands. */
+  function listen(): (activeSession: SessionRef | undefined, revision: number) => void {
+    const asked = choice.value;
+    return (activeSession, revisionThen) => {
+      if (!asked.isAnswered || asked !== choice.value || revisionThen <= asked.revision) return;
+      if (sameSession(activeSession, shown.value.session.value)) return;
+      const followed = activeSession ? ofSession(activeSession) : newChats.persistent.value;
+      choice.value = { ...asked, shown: followed, confirmed: followed };
+    };
+  }
+
+  function ofSession(session: SessionRef): Conversation {
+    const key = sessionKeyOf(session);
+    const conversation = bySession.get(key) ?? new Conversation();
+    conversation.session.value ??= toSessionRef(session);
+    bySession.set(key, conversation);
+    return conversation;
+  }
+
+  /** The session is no more; nothing returns to it. */
+  function forget(session: SessionRef): void {
+    const conversation = bySession.get(sessionKeyOf(session));
+    if (!conversation) return;
+    bySession.delete(sessionKeyOf(session));
+    for (const message of messagesOf(conversation)) messages.value.delete(message.submission.operationId);
+    triggerRef(messages);
+    const newChat = newChats.persistent.value;
+    if (choice.value.confirmed === conversation) choice.value = { ...choice.value, confirmed: newChat };
+    if (shown.value === conversation) void show(newChat);
+  }
+
+  // ---- Sending ----
+
+  const messagesOf = (conversation: Conversation): Message[] =>
+    [...messages.value.values()].filter((message) => message.conversation === conversation);
+
+  /** Its first message is on its way, and nobody knows yet where the next one would have to go. */
+  const isDeparting = (conversation: Conversation): boolean =>
+    !conversation.session.value && messagesOf(conversation).some(({ outcome }) => outcome !== 'failed');
+
+  async function send(
+    check: (conversation: Conversation) => VoidResult,
+    selection?: SelectionChoice,
+    mayLeave?: () => Promise<boolean>,
+  ): Promise<ResultEnvelope<SubmitMessageResult> | undefined> {
+    const conversation = shown.value;
+    if (sending.value || isDeparting(conversation)) return undefined;
+    const early = check(conversation);
+    if (!early.ok) return early;
+    sending.value = true;
+    try {
+      const isAllowed = !mayLeave || (await boundedWait(mayLeave(), PREFLIGHT_MS).catch(() => false));
+      if (!isAllowed || conversation !== shown.value || calls.hasEnded()) return undefined;
+      const late = check(conversation);
+      return late.ok ? await submit(conversation, selection) : late;
+    } finally {
+      sending.value = false;
+    }
+  }
+
+  async function submit(
+    conversation: Conversation,
+    selection: SelectionChoice | undefined,
+  ): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const content = conversation.editor.value;
+    const message: Message = { conversation, content, submission: submissionOf(conversation) };
+    for (const { outcome, submission } of messagesOf(conversation)) {
+      if (outcome === 'failed') messages.value.delete(submission.operationId);
+    }
+    messages.value.set(message.submission.operationId, message);
+    triggerRef(messages);
+    conversation.editor.value = emptyComposerEditor;
+    depart(conversation);
+    noteBeginning(message);
+
+    const prepared = await prepare(message, selection);
+    if (!prepared.ok) {
+      fail(message, prepared.error);
+      return prepared;
+    }
+    const reply = await boundedWait(deliver(message), ANSWER_MS).catch(() => errorResult('request_failed'));
+    settle(message, reply);
+    return reply;
+  }
+
+  /** An incognito chat leaves no row anywhere. */
+  function noteBeginning({ conversation, submission }: Message): void {
+    if (conversation.session.value || conversation.persistenceMode === 'ephemeral') return;
+    const others = begun.value.filter((other) => other.conversation !== conversation);
+    begun.value = [{ conversation, operationId: submission.operationId, submission }, ...others];
+  }
+
+  function submissionOf({ editor, session, draft, workingDirectory }: Conversation): OptimisticSubmission {
+    const directory = draft.value?.workingDirectory ?? workingDirectory.value;
+    return {
+      ...createSubmission(editor.value),
+      ...(session.value && { session: session.value }),
+      ...(!session.value && draft.value && { draftId: draft.value.draftId }),
+      ...(!session.value && directory !== undefined && { workingDirectory: directory }),
+    };
+  }
+
+  /** The host has a draft for the message, and a handle for each of its files. */
+  async function prepare(message: Message, selection: SelectionChoice | undefined): Promise<VoidResult> {
+    const { conversation } = message;
+    if (!conversation.session.value && !conversation.draft.value) {
+      const created = await createDraft(conversation, selection);
+      if (!created.ok) return created;
+      conversation.draft.value = created.data;
+      note(message, { draftId: created.data.draftId });
+    }
+    const draftId = conversation.session.value ? undefined : conversation.draft.value?.draftId;
+    const registered = await registerFiles(calls, message.content, draftId);
+    if (registered.ok) message.content = registered.data;
+    else
+      message.content = withError(message.content, registered.error.code ?? registered.error.message, registered.error);
+    return registered.ok ? succeeded(undefined) : registered;
+  }
+
+  async function createDraft(
+    { persistenceMode, contextId, workingDirectory }: Conversation,
+    selection: SelectionChoice | undefined,
+  ): Promise<ResultEnvelope<DraftSession>> {
+    if (!selection) return errorResult('provider_unavailable');
+    const request = {
+      operationId: crypto.randomUUID(),
+      ...selection,
+      persistenceMode,
+      permissionMode: await permissionMode(),
+      composerContextId: contextId,
+      ...(workingDirectory.value !== undefined && { workingDirectory: workingDirectory.value }),
+    };
+    return calls.plain((api) => api.createDraftSession(request));
+  }
+
+  function deliver({ conversation, content, submission }: Message): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const session = conversation.session.value;
+    const draftId = conversation.draft.value?.draftId;
+    const { composerCommand, text, resources } = content;
+    const request = {
+      operationId: submission.operationId,
+      ...(session ? { session } : { draftId }),
+      text,
+      resourceIds: resources.map(({ resourceId }) => resourceId),
+      ...(composerCommand && { composerCommandId: composerCommand.commandId }),
+    };
+    return calls.plain((api) => api.submitMessage(request));
+  }
+
+  /** What begins as the new chat next is another one. */
+  function depart(conversation: Conversation): void {
+    const newChat = newChats[conversation.persistenceMode];
+    if (conversation === newChat.value) newChat.value = new Conversation(conversation.persistenceMode);
+  }
+
+  // ---- What comes of a message ----
+
+  /** The one place where the host's answer to a message takes effect. Of a message already seen it tells nothing new. */
+  function settle(message: Message, reply: ResultEnvelope<SubmitMessageResult>): void {
+    if (message.outcome === 'arrived') return;
+    if (!reply.ok && !isAnswerLost(reply.error)) return fail(message, reply.error);
+    if (!reply.ok) {
+      note(message, { error: reply.error });
+      message.outcome = 'doubtful';
+    } else if (reply.data.status === 'acceptance_unknown') {
+      const { session, error } = reply.data;
+      note(message, { error });
+      message.outcome = 'doubtful';
+      if (session) locate(message.conversation, session);
+    } else {
+      const { data } = reply;
+      note(message, data.status === 'queued' ? { queueItemId: data.queueItemId } : { acceptedTurnId: data.turnId });
+      see(message.submission.operationId, data.session, false);
+    }
+    answered(message);
+  }
+
+  /** The message returns to where it was written, and a chat that never came to be is the new chat again. */
+  function fail(message: Message, error = message.submission.error): void {
+    const { conversation, outcome } = message;
+    // After a lost answer the host takes nothing more for this draft.
+    if (outcome === 'doubtful' && !conversation.session.value) giveUpDraft(conversation, message);
+    const content = isComposerCommandError(error?.code) ? markComposerCommandStale(message.content) : message.content;
+    conversation.editor.value = restoreComposerContent(content, conversation.editor.value);
+    message.outcome = 'failed';
+    note(message, { error });
+    beginAnew(conversation);
+  }
+
+  function giveUpDraft(conversation: Conversation, message?: Message): void {
+    conversation.draft.value = undefined;
+    conversation.editor.value = withFilesAgain(conversation.editor.value);
+    if (message) message.content = withFilesAgain(message.content);
+  }
+
+  /** A chat without a session and without a draft is the new chat. */
+  function beginAnew(conversation: Conversation): void {
+    if (conversation.session.value || conversation.draft.value) return;
+    const newChat = newChats[conversation.persistenceMode];
+    merge(newChat.value, conversation);
+    newChat.value = conversation;
+  }
+
+  /** The host has the message, in its queue or as a turn; if it was given up before, it leaves the composer again. */
+  function see(operationId: string, session: SessionRef, isTurn: boolean): void {
+    const message = messages.value.get(operationId);
+    if (!message) return;
+    const { editor } = message.conversation;
+    if (message.outcome === 'failed') editor.value = withoutContent(editor.value, message.content);
+    message.outcome = 'arrived';
+    if (isTurn) messages.value.delete(operationId);
+    message.submission = { ...omit(message.submission, 'error'), session: toSessionRef(session) };
+    triggerRef(messages);
+    locate(message.conversation, session);
+  }
+
+  /** A chat under way turns out to be this session, whose row the user may have opened already. */
+  function locate(conversation: Conversation, session: SessionRef): void {
+    if (conversation.session.value) return;
+    depart(conversation);
+    const opened = bySession.get(sessionKeyOf(session));
+    conversation.session.value = toSessionRef(session);
+    bySession.set(sessionKeyOf(session), conversation);
+    if (opened) merge(opened, conversation);
+    located(conversation.session.value, conversation.draft.value);
+    conversation.draft.value = undefined;
+    if (conversation === shown.value) void show(conversation);
+  }
+
+  function merge(old: Conversation, into: Conversation): void {
+    if (old === into) return;
+    into.editor.value = restoreComposerContent(into.editor.value, old.editor.value);
+    into.workingDirectory.value = old.workingDirectory.value ?? into.workingDirectory.value;
+    for (const message of messagesOf(old)) message.conversation = into;
+    const { shown: onScreen, confirmed } = choice.value;
+    if (onScreen !== old && confirmed !== old) return;
+    Object.assign(choice.value, {
+      shown: onScreen === old ? into : onScreen,
+      confirmed: confirmed === old ? into : confirmed,
+    });
+    triggerRef(choice);
+  }
+
+  function note(message: Message, news: Partial<OptimisticSubmission>): void {
+    message.submission = { ...message.submission, ...news };
+    triggerRef(messages);
+  }
+
+  /** The message is told by the session's history, or the session is over with it. */
+  function drop({ submission }: Message): void {
+    messages.value.delete(submission.operationId);
+    triggerRef(messages);
+  }
+
+  // ---- A new chat ----
+
+  function chooseWorkingDirectory(workingDirectory: string | undefined): void {
+    const conversation = shown.value;
+    if (conversation.session.value || isDeparting(conversation)) return;
+    conversation.workingDirectory.value = workingDirectory;
+    giveUpDraft(conversation);
+    beginAnew(conversation);
+  }
+
+  /** The draft is gone, and what was written for it with it. */
+  function giveUp(draftId: string): void {
+    const conversation = shown.value;
+    if (conversation.draft.value?.draftId !== draftId) return;
+    conversation.draft.value = undefined;
+    conversation.editor.value = emptyComposerEditor;
+    messagesOf(conversation).forEach(drop);
+    beginAnew(conversation);
+  }
+
+  /** Incognito chats that nobody can reach any more. */
+  const temporary = (): SessionRef[] =>
+    [...bySession.values()]
+      .filter((conversation) => conversation.persistenceMode === 'ephemeral' && conversation !== shown.value)
+      .flatMap(({ session }) => session.value ?? []);
+
+  const all = (): Set<Conversation> =>
+    new Set([
+      ...bySession.values(),
+      ...Object.values(newChats).map(({ value }) => value),
+      ...begun.value.map(({ conversation }) => conversation),
+      shown.value,
+    ]);
+
+  const find = ({ session, draftId }: { session?: SessionRef; draftId?: string }): Conversation[] =>
+    [...all()].filter((conversation) => {
+      const isSession = session && sameSession(conversation.session.value, session);
+      return isSession || (draftId !== undefined && conversation.draft.value?.draftId === draftId);
+    });
+
+  /** The host's handles are no longer valid. */
+  function renewResources(): void {
+    for (const { editor } of all()) editor.value = withFilesAgain(editor.value);
+  }
+
+  return {
+    shown,
+    sending,
+    newChats,
+    messages,
+    messagesOf,
+    show,
+    listen,
+    ofSession,
+    forget,
+    send,
+    see,
+    fail,
+    drop,
+    chooseWorkingDirectory,
+    renewResources,
+    begun,
+    find,
+    giveUp,
+    temporary,
+  };
+}
+
+/** The host may have done what it was asked to do. */
+const isAnswerLost = ({ code }: UnifiedError): boolean =>
+  code === 'invalid_bridge_response' || code === 'request_failed';

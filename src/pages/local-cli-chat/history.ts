@@ -1,0 +1,224 @@
+/** The finished turns of one session: its stored history, and what was seen live until the history tells it. */
+import { computed, shallowRef } from 'vue';
+import type {
+  ResultEnvelope,
+  SessionHistory,
+  SessionRef,
+  UnifiedError,
+  UnifiedTurn,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import { createReader } from './reader.ts';
+import type { HistoryState } from './records.ts';
+import { mergeEndedTurn, mergeSeenTurns, ownersOfMessages, withoutForeignMessages } from './timeline-merge.ts';
+import { mainAssistantText, mainMessageIds } from './turn-content.ts';
+import {
+  findMatchingHistoryTurn,
+  isRicherTurnVersion,
+  type TerminalTurnAnchor,
+  type TurnAnchors,
+} from './turn-matching.ts';
+import { mergeTurnVersions } from './turn-merge.ts';
+
+const TURNS_A_STEP = 50;
+const SEEN_TURNS = 50;
+
+/** The agent has not written its store yet. */
+const unavailableYet: ReadonlySet<string | undefined> = new Set(['native_session_missing', 'native_history_pending']);
+
+interface SeenTurns {
+  readonly turns: readonly UnifiedTurn[];
+  readonly anchors: TurnAnchors;
+}
+const nothingSeen: SeenTurns = { turns: [], anchors: {} };
+
+export type History = ReturnType<typeof createHistory>;
+
+export interface HistoryPorts {
+  readonly session: SessionRef;
+  listMessages(session: SessionRef): Promise<ResultEnvelope<SessionHistory>>;
+  loaded(history: SessionHistory): void;
+}
+
+export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
+  const stored = shallowRef<SessionHistory>();
+  const seen = shallowRef(nothingSeen);
+  const error = shallowRef<UnifiedError>();
+  const shownTurns = shallowRef(TURNS_A_STEP);
+  /** Begun on this page: its history is not missing, it is yet to come. */
+  let isAwaited = false;
+  let isOutdated = true;
+
+  /** Costs the length of the conversation: only when a history arrives or a turn ends, never while text streams. */
+  const settled = computed(() => {
+    const history = stored.value?.turns ?? [];
+    const owners = ownersOfMessages(history);
+    const merged = mergeSeenTurns(history, seen.value.turns, seen.value.anchors);
+    const turns = merged.map((turn) => withoutForeignMessages(turn, owners));
+    return { turns, owners, places: new Map(turns.map(({ turnId }, place) => [turnId, place])) };
+  });
+
+  const reader = createReader(async () => {
+    isOutdated = false;
+    const reply = await listMessages(session);
+    isOutdated ||= !reply.ok;
+    if (!reply.ok) {
+      error.value = isAwaited && unavailableYet.has(reply.error.code) ? undefined : reply.error;
+      return false;
+    }
+    isAwaited = false;
+    error.value = undefined;
+    stored.value = reply.data;
+    shownTurns.value = TURNS_A_STEP;
+    forgetTold();
+    loaded(reply.data);
+    return true;
+  });
+
+  const state = computed<HistoryState>(() => {
+    const settledStatus = error.value ? 'error' : stored.value ? 'ready' : 'idle';
+    return {
+      status: reader.loading.value ? 'loading' : settledStatus,
+      visibleTurnCount: Math.min(shownTurns.value, stored.value?.turns.length ?? 0),
+      ...(stored.value && { history: stored.value }),
+      ...(error.value && !reader.loading.value && { error: error.value }),
+    };
+  });
+
+  // ---- What was seen ----
+
+  /** Keeps what was seen of a turn, whether or not its end was seen, and where it stood. */
+  function keep(turn: UnifiedTurn, nextTurnId: string | undefined): void {
+    const { turns, places } = settled.value;
+    const place = places.get(turn.turnId) ?? turns.length;
+    const [previous, next] = [turns[place - 1], turns[places.get(nextTurnId ?? '') ?? -1]];
+    const { turnId } = turn;
+    const text = mainAssistantText(turn);
+    const earlier = Object.entries(seen.value.anchors).map(([id, anchor = {}]) => {
+      const isLast = id !== turnId && !anchor.beforeTurnId && anchor.beforeMainAssistantText === undefined;
+      return [
+        id,
+        isLast ? { ...anchor, beforeTurnId: turnId, ...(text && { beforeMainAssistantText: text }) } : anchor,
+      ];
+    });
+    const anchor: TerminalTurnAnchor = {
+      ...anchorBetween(previous, next),
+      ...seen.value.anchors[turnId],
+      ...(nextTurnId !== undefined && nextTurnId !== turnId && { beforeTurnId: nextTurnId }),
+    };
+    const kept = new Map([...seen.value.turns, turn].map((entry) => [entry.turnId, entry]));
+    keepOnly([...kept.values()].slice(-SEEN_TURNS), { ...Object.fromEntries(earlier), [turnId]: anchor });
+    forgetTold();
+  }
+
+  /** What the stored history tells as well leaves. */
+  function forgetTold(): void {
+    const history = stored.value?.turns;
+    if (!history || seen.value.turns.length === 0) return;
+    const { turns, anchors } = seen.value;
+    const isUntold = (turn: UnifiedTurn): boolean => {
+      const match = findMatchingHistoryTurn(turn, history, anchors[turn.turnId]);
+      return isRicherTurnVersion(turn, match) && (match !== undefined || !isPassed(turn, history));
+    };
+    keepOnly(turns.filter(isUntold), anchors);
+  }
+
+  function keepOnly(turns: readonly UnifiedTurn[], anchors: TurnAnchors): void {
+    seen.value = { turns, anchors: Object.fromEntries(turns.map(({ turnId }) => [turnId, anchors[turnId]])) };
+  }
+
+  // ---- Loading ----
+
+  function outdate(): void {
+    isOutdated = true;
+  }
+
+  /** Answers whether the history is up to date. */
+  const refresh = async (): Promise<boolean> => !isOutdated || reader.fresh();
+
+  function expectFirst(): void {
+    isAwaited = !stored.value;
+  }
+
+  /** Gives the memory back; the next look loads it again. */
+  function unload(): void {
+    stored.value = undefined;
+    outdate();
+  }
+
+  function showEarlier(): void {
+    shownTurns.value = Math.min(shownTurns.value + TURNS_A_STEP, stored.value?.turns.length ?? 0);
+  }
+
+  // ---- The timeline ----
+
+  /** Where the running turn stands in the list, if the history was read while it ran. Looked up anew when it gets an item. */
+  let found: { settled: object; turnId: string; items: number; place: number | undefined } | undefined;
+  function placeOfRunning(running: UnifiedTurn): number | undefined {
+    const { places, owners } = settled.value;
+    const { turnId, items } = running;
+    if (found?.settled !== settled.value || found.turnId !== turnId || found.items !== items.length) {
+      const shared = places.has(turnId) ? undefined : mainMessageIds(running).find((id) => owners.get(id));
+      const place = places.get(turnId) ?? places.get(owners.get(shared ?? '') ?? '');
+      found = { settled: settled.value, turnId, items: items.length, place };
+    }
+    return found.place;
+  }
+
+  /** All turns with the current one. */
+  function turnsWith(current: UnifiedTurn | undefined): readonly UnifiedTurn[] {
+    const { turns, owners } = settled.value;
+    if (!current) return turns;
+    if (current.status !== 'running') {
+      return mergeEndedTurn(turns, current).map((turn) => withoutForeignMessages(turn, owners));
+    }
+    const place = placeOfRunning(current);
+    return place === undefined ? [...turns, current] : turns.with(place, mergeTurnVersions(current, turns[place]!));
+  }
+
+  /** The last turns with the current one. While it runs this costs the turns shown, however long the conversation is. */
+  function lastTurns(current: UnifiedTurn | undefined): readonly UnifiedTurn[] {
+    const { turns } = settled.value;
+    const unstored = turns.length - (stored.value?.turns.length ?? 0);
+    const count = state.value.visibleTurnCount + Math.max(unstored, 0);
+    if (current?.status !== 'running') {
+      const all = turnsWith(current);
+      return all.slice(Math.max(turns.length - count, 0));
+    }
+    const start = Math.max(turns.length - count, 0);
+    const place = placeOfRunning(current);
+    const shown = turns.slice(start);
+    if (place === undefined) return [...shown, current];
+    return place < start ? shown : shown.with(place - start, mergeTurnVersions(current, turns[place]!));
+  }
+
+  return {
+    session,
+    state,
+    loading: reader.loading,
+    stored,
+    seen,
+    settled,
+    keep,
+    outdate,
+    refresh,
+    expectFirst,
+    unload,
+    showEarlier,
+    turnsWith,
+    lastTurns,
+    isAwaited: () => isAwaited,
+  };
+}
+
+const anchorBetween = (previous: UnifiedTurn | undefined, next: UnifiedTurn | undefined): TerminalTurnAnchor => {
+  const [before, after] = [mainAssistantText(previous), mainAssistantText(next)];
+  return {
+    ...(previous && { afterTurnId: previous.turnId }),
+    ...(before !== undefined && { afterMainAssistantText: before }),
+    ...(after !== undefined && { beforeMainAssistantText: after }),
+  };
+};
+
+/** The end of the turn was not seen, and the history tells of later ones: it knows what came of it. */
+const isPassed = ({ status, startedAt }: UnifiedTurn, history: readonly UnifiedTurn[]): boolean =>
+  status === 'running' && Date.parse(history.at(-1)?.startedAt ?? '') >= Date.parse(startedAt ?? '');

@@ -1,0 +1,215 @@
+/** Brings the chat to life after the sign-in, follows the host's events, and finds back after every interruption. */
+import { computed, shallowRef } from 'vue';
+import type { Clock } from '#app-shared/base/clock.ts';
+import { CoalescingRunner, SingleFlight } from '#app-shared/base/queues.ts';
+import { Scope } from '#app-shared/base/scope.ts';
+import {
+  errorResult,
+  unsupportedCapabilityResult,
+  type UnifiedError,
+  type UnifiedEvent,
+  type UnreadChangedEvent,
+  type WorkspaceSnapshot,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import type { BridgeCalls, ChatPorts } from './bridge-calls.ts';
+import { createReader } from './reader.ts';
+import type { LocalCliChat } from './surface.ts';
+
+const FIRST_RETRY_MS = 250;
+const LONGEST_RETRY_MS = 30_000;
+
+export interface LifecyclePorts extends Pick<ChatPorts, 'getBridge' | 'signIn' | 'catalog'> {
+  readonly calls: BridgeCalls;
+  readonly clock: Clock;
+  hear(event: UnifiedEvent): void;
+  hearUnread(change: UnreadChangedEvent): void;
+  /** What happens while nobody listens is unknown until the next snapshot; `anew`: the host may have begun anew. */
+  paused(anew: boolean): void;
+  /** Called before the host is asked for a snapshot, and the answer with it. `isCurrent`: asked for since the stream began. */
+  expectSnapshot(): (snapshot: WorkspaceSnapshot, isCurrent: boolean) => void;
+  isBehind(): boolean;
+  hasSnapshot(): boolean;
+  /** Another sign-in of the same account: the host's handles are gone. */
+  signedInAnew(): void;
+  loadSidebar(): Promise<unknown>;
+  loadPreferences(): Promise<unknown>;
+  /** The chat is up to date. */
+  ready(): Promise<unknown>;
+  /** The user looks again: whatever failed before gets another try. */
+  retryFailed(): Promise<unknown>;
+}
+
+/** A subscription belongs to one sign-in of the host. */
+interface Stream {
+  readonly generation: number;
+  close(): void;
+}
+
+export function createLifecycle(ports: LifecyclePorts) {
+  const { calls, signIn, catalog, clock } = ports;
+  const standing = shallowRef<{ readonly status: LocalCliChat['status']; readonly error: UnifiedError | null }>({
+    status: 'idle',
+    error: null,
+  });
+  const exiting = shallowRef(false);
+  const page = new Scope();
+  let stream: Stream | undefined;
+  let retryMs = FIRST_RETRY_MS;
+  let cancelRetry: (() => void) | undefined;
+  let lastGeneration: number | undefined;
+
+  function setStatus(status: LocalCliChat['status'], error: UnifiedError | null = null): void {
+    standing.value = { status, error };
+  }
+
+  // ---- Snapshots ----
+
+  const workspace = createReader(async () => {
+    const [asked, adopt] = [stream, ports.expectSnapshot()];
+    cancelRetry?.();
+    cancelRetry = undefined;
+    const reply = await calls.plain((api) => api.getSnapshot());
+    if (!reply.ok) {
+      noteFailure(reply.error);
+      return false;
+    }
+    retryMs = FIRST_RETRY_MS;
+    adopt(reply.data, asked !== undefined && asked === stream);
+    if (stream) setStatus('ready');
+    if (stream && ports.isBehind()) void workspace.fresh();
+    return true;
+  });
+
+  /** Tried again as long as somebody looks; what is shown meanwhile stays. */
+  function noteFailure(error: UnifiedError): void {
+    if (!stream || calls.hasEnded()) return;
+    const isUnsupported = error.code === 'unsupported_capability';
+    if (isUnsupported) closeStream();
+    if (isUnsupported || !ports.hasSnapshot()) setStatus(isUnsupported ? 'unsupported' : 'error', error);
+    if (isUnsupported) return;
+    cancelRetry = clock.after(retryMs, () => {
+      cancelRetry = undefined;
+      if (stream) void workspace.join();
+    });
+    retryMs = Math.min(retryMs * 2, LONGEST_RETRY_MS);
+  }
+
+  /** Events are missing, and only a snapshot can tell them. */
+  function catchUp(): void {
+    if (stream && !cancelRetry) void workspace.join();
+  }
+
+  // ---- The stream of events ----
+
+  function openStream(generation: number): void {
+    closeStream();
+    const { api } = ports.getBridge();
+    const unsubscribe = [api.subscribeEvents(ports.hear), api.subscribeUnreadChanges(ports.hearUnread)];
+    stream = { generation, close: () => unsubscribe.forEach((end) => end()) };
+  }
+
+  function closeStream(): void {
+    stream?.close();
+    stream = undefined;
+    cancelRetry?.();
+    cancelRetry = undefined;
+    ports.paused(false);
+  }
+
+  // ---- Starting ----
+
+  let passes = new CoalescingRunner(pass);
+  let isForced = false;
+
+  async function initialize(force = false): Promise<void> {
+    if (exiting.value || calls.hasEnded()) return;
+    isForced ||= force;
+    await passes.request();
+  }
+
+  /** The old stream stays until the new one begins: a pass that ends early leaves everything as it was. */
+  async function pass(): Promise<void> {
+    const force = isForced;
+    isForced = false;
+    if (isSignedOut()) return setStatus('idle');
+    const isLive = stream?.generation === signIn.localCliAuthenticationGeneration;
+    if (!force && isLive && standing.value.status === 'ready') return;
+
+    const here = page.ticket();
+    if (!(await signIn.ensureLocalCliAuthentication()) || !here.isCurrent || !signIn.userId) return;
+    const { userId, localCliAuthenticationGeneration: generation } = signIn;
+    if (lastGeneration !== undefined && lastGeneration !== generation) ports.signedInAnew();
+    lastGeneration = generation;
+    if (!ports.getBridge().supported) return setStatus('unsupported', unsupportedCapabilityResult().error);
+    if (!ports.hasSnapshot()) setStatus('loading');
+
+    const isCurrent = (): boolean =>
+      here.isCurrent && signIn.isAuthenticated && signIn.localCliAuthenticationGeneration === generation;
+    await ports.loadSidebar();
+    if (!isCurrent()) return;
+    await ports.loadPreferences();
+    if (!isCurrent()) return;
+    const failure = await loadCatalog(userId, generation, force);
+    if (!isCurrent()) return;
+    if (failure) return setStatus('error', failure);
+
+    openStream(generation);
+    if ((await workspace.fresh()) && isCurrent()) await ports.ready();
+  }
+
+  async function loadCatalog(accountId: string, generation: number, force: boolean): Promise<UnifiedError | undefined> {
+    const failure = (code: string): UnifiedError => errorResult(code, code, 'protocol', true).error;
+    if (!(await catalog.synchronizeOfficialModelCatalog(accountId, generation, force))) {
+      return failure('model_catalog_synchronization_failed');
+    }
+    const isLoaded = (await catalog.initialize()) || !catalog.supported;
+    return isLoaded ? undefined : (catalog.error ?? failure('model_catalog_load_failed'));
+  }
+
+  // ---- Coming back and going away ----
+
+  const recoveries = new SingleFlight<'foreground', void>();
+  const isSignedOut = (): boolean => !signIn.userId && !signIn.refreshToken;
+  const recoverFromForeground = (): Promise<void> =>
+    recoveries.run('foreground', async () => {
+      if (isSignedOut()) return;
+      const here = page.ticket();
+      const hadFailed = standing.value.status === 'error';
+      if (!(await signIn.ensureLocalCliAuthentication()) || !here.isCurrent) return;
+      const isLive = stream?.generation === signIn.localCliAuthenticationGeneration;
+      if (hadFailed || !isLive) return initialize(hadFailed);
+      if (await workspace.fresh()) await ports.retryFailed();
+    });
+
+  function disposePage(): void {
+    page.renew();
+    closeStream();
+    passes = new CoalescingRunner(pass);
+    recoveries.clear();
+  }
+
+  function beginExit(): void {
+    exiting.value = true;
+    disposePage();
+  }
+
+  async function cancelExit(): Promise<void> {
+    if (!exiting.value) return;
+    exiting.value = false;
+    ports.paused(true);
+    await initialize(true);
+  }
+
+  return {
+    status: computed(() => standing.value.status),
+    error: computed(() => standing.value.error),
+    exiting,
+    initialize,
+    recoverFromForeground,
+    beginExit,
+    cancelExit,
+    disposePage,
+    readSnapshot: workspace.fresh,
+    catchUp,
+  };
+}

@@ -1,0 +1,31 @@
+/** Files of the user, and the handles that the host gives out for them. */
+import { succeeded, type ResourceDescriptor, type ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
+import type { BridgeCalls } from './bridge-calls.ts';
+import { mergeResources } from './composer-editor.ts';
+import type { ComposerEditor, PendingFile } from './records.ts';
+
+const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
+
+/** The content with a handle in the place of each file. One that is given back brings its handles along. */
+export async function registerFiles(
+  calls: BridgeCalls,
+  content: ComposerEditor,
+  draftId: string | undefined,
+): Promise<ResultEnvelope<ComposerEditor>> {
+  const { pendingFiles, resources } = content;
+  if (pendingFiles.length === 0) return succeeded(content);
+  const files = pendingFiles.map(({ file }) => file);
+  const request = { operationId: crypto.randomUUID(), ...(draftId !== undefined && { draftId }), files };
+  const registered = await calls.plain((api) => api.registerInputFiles(request));
+  if (!registered.ok) return registered;
+  registered.data.forEach(({ resource }, place) => fileOf.set(resource, pendingFiles[place]!));
+  const added = registered.data.map(({ resource }) => resource);
+  return succeeded({ ...content, pendingFiles: [], resources: mergeResources(resources, added) });
+}
+
+/** Gives up handles that the host no longer knows; the files are there still. */
+export function withFilesAgain(content: ComposerEditor): ComposerEditor {
+  if (content.resources.length === 0) return content;
+  const files = content.resources.flatMap((resource) => fileOf.get(resource) ?? []);
+  return { ...content, resources: [], pendingFiles: [...files, ...content.pendingFiles] };
+}

@@ -1,0 +1,352 @@
+/** The lists of the sidebar: groups and sessions page by page, pinned sessions and projects whole. */
+import { computed, shallowReactive, shallowRef } from 'vue';
+import type {
+  SessionGroup,
+  SessionGroupPage,
+  SessionListEntry,
+  SessionPage,
+  SessionRef,
+  TitleSource,
+  UnifiedError,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import { CoalescingRunner } from '#app-shared/base/queues.ts';
+import { Scope } from '#app-shared/base/scope.ts';
+import type { BridgeCalls } from './bridge-calls.ts';
+import { sessionKeyOf, sessionListKey, type SessionKey } from './keys.ts';
+import { mergeByKey } from './merge-by-key.ts';
+import {
+  emptySessionListState,
+  recentSessions,
+  type PinnedSessionsState,
+  type ProjectCatalogState,
+  type SessionGroupSelector,
+  type SessionListState,
+} from './records.ts';
+import type { LoadOptions } from './surface.ts';
+
+const GROUPS_A_PAGE = 20;
+const SESSIONS_A_PAGE = { recent: 10, project: 5, working_directory: 30, archived: 30 } as const;
+
+type GroupScope = 'active' | 'archived';
+type Groups = SessionListState<SessionGroup>;
+type Sessions = SessionListState<SessionListEntry>;
+interface Title {
+  readonly title: string;
+  readonly titleSource: TitleSource;
+}
+interface Listed {
+  readonly selector: SessionGroupSelector;
+  readonly state: Sessions;
+}
+
+export function createSessionLists(calls: BridgeCalls) {
+  const groupPages = shallowRef<Readonly<Record<GroupScope, Groups>>>({
+    active: emptySessionListState,
+    archived: emptySessionListState,
+  });
+  const selectedGroup = shallowRef(recentSessions);
+  /** In the order in which they were first loaded. */
+  const lists = shallowRef<ReadonlyMap<string, Listed>>(new Map());
+  const pinnedSessions = shallowRef<PinnedSessionsState>({ status: 'idle', revision: -1, sessions: [] });
+  const projectCatalog = shallowRef<ProjectCatalogState>({ status: 'idle', revision: -1, projects: [] });
+
+  const titles = shallowReactive(new Map<SessionKey, Title>());
+  const forgotten = new Set<SessionKey>();
+  const latest = new Map<string, Scope>();
+
+  /** Of each list the newest request counts, in whatever order the answers come. */
+  function renew(list: string): { readonly isCurrent: boolean } {
+    const scope = latest.get(list) ?? new Scope();
+    latest.set(list, scope);
+    return scope.renew();
+  }
+
+  // ---- Groups ----
+
+  async function loadSessionGroups(scope: GroupScope, { append, reloadIndex }: LoadOptions = {}): Promise<void> {
+    const page = groupPages.value[scope];
+    if (append && !isContinued(page)) return;
+    const request = renew(`groups:${scope}`);
+    if (append || page.status !== 'ready') setGroups(scope, withStatus(page, 'loading'));
+    const input = { scope, pageSize: GROUPS_A_PAGE, ...(append && behind(page)), ...(reloadIndex && { reloadIndex }) };
+    const reply = await calls.plain((api) => api.listSessionGroups(input));
+    if (!request.isCurrent) return;
+    const known = groupPages.value[scope];
+    if (reply.ok) {
+      const { items } = reply.data;
+      const all = append ? mergeByKey(known.items, items, ({ groupKey }) => groupKey) : items;
+      setGroups(scope, readyState(all, reply.data));
+    } else if (append && isIndexChanged(reply.error)) {
+      await loadSessionGroups(scope, { reloadIndex: true });
+    } else setGroups(scope, withStatus(known, 'error', reply.error));
+  }
+
+  function setGroups(scope: GroupScope, state: Groups): void {
+    groupPages.value = { ...groupPages.value, [scope]: state };
+  }
+
+  // ---- Sessions ----
+
+  const sessionListFor = (selector: SessionGroupSelector): Sessions =>
+    lists.value.get(sessionListKey(selector))?.state ?? emptySessionListState;
+
+  /** A list that is loaded anew shows no fewer rows than before, as long as there are so many. */
+  async function loadSessions(
+    selector = selectedGroup.value,
+    { append, reloadIndex }: LoadOptions = {},
+    wanted = sessionListFor(selector).items.length,
+  ): Promise<void> {
+    const shown = sessionListFor(selector);
+    if (append && !isContinued(shown)) return;
+    const request = renew(sessionListKey(selector));
+    setSessions(selector, append || shown.status !== 'ready' ? withStatus(shown, 'loading') : shown);
+
+    let items: readonly SessionListEntry[] = append ? shown.items : [];
+    let page: SessionPage | undefined;
+    do {
+      const position = page ? behind(page) : append ? behind(shown) : reloadIndex && { reloadIndex };
+      const reply = await requestSessions(selector, position || {});
+      if (!request.isCurrent) return;
+      if (!reply.ok && append && isIndexChanged(reply.error)) {
+        return loadSessions(selector, { reloadIndex: true }, shown.items.length + 1);
+      }
+      if (!reply.ok) {
+        setSessions(selector, withStatus(sessionListFor(selector), 'error', reply.error));
+        return;
+      }
+      page = reply.data;
+      items = mergeByKey(items, page.items.filter(isKnown), keyOfEntry);
+    } while (!append && items.length < wanted && isContinued(page));
+    setSessions(selector, readyState(items.filter(isKnown).map(withKnownTitle), page));
+  }
+
+  function requestSessions(
+    { scope, workingDirectory, projectId }: SessionGroupSelector,
+    position: { cursor?: string; indexRevision?: string; reloadIndex?: boolean },
+  ) {
+    const input = {
+      scope,
+      pageSize: SESSIONS_A_PAGE[scope],
+      ...(workingDirectory !== undefined && { workingDirectory }),
+      ...(projectId !== undefined && { projectId }),
+      ...position,
+    };
+    return calls.plain((api) => api.listSessions(input));
+  }
+
+  function setSessions(selector: SessionGroupSelector, state: Sessions): void {
+    lists.value = new Map(lists.value).set(sessionListKey(selector), { selector, state });
+  }
+
+  async function selectSessionGroup(selector: SessionGroupSelector, { load = true } = {}): Promise<void> {
+    selectedGroup.value = selector;
+    if (load) await loadSessions(selector);
+  }
+
+  // ---- Pinned sessions and projects ----
+
+  async function loadPinnedSessions(): Promise<void> {
+    if (pinnedSessions.value.status !== 'ready') {
+      pinnedSessions.value = withStatus(pinnedSessions.value, 'loading');
+    }
+    const reply = await calls.plain((api) => api.listPinnedSessions());
+    if (reply.ok) adoptPinnedSessions(reply.data);
+    else pinnedSessions.value = withStatus(pinnedSessions.value, 'error', reply.error);
+  }
+
+  /** Answers may come in any order; the highest revision is the newest. */
+  function adoptPinnedSessions({ revision, sessions }: Pick<PinnedSessionsState, 'revision' | 'sessions'>): void {
+    const known = pinnedSessions.value;
+    const newest = revision < known.revision ? known : { revision, sessions };
+    pinnedSessions.value = {
+      status: 'ready',
+      revision: newest.revision,
+      sessions: newest.sessions.filter(isKnown).map(withKnownTitle),
+    };
+  }
+
+  async function loadProjects(): Promise<void> {
+    if (projectCatalog.value.status !== 'ready') {
+      projectCatalog.value = withStatus(projectCatalog.value, 'loading');
+    }
+    const reply = await calls.plain((api) => api.listProjects());
+    if (reply.ok) adoptProjects(reply.data);
+    else projectCatalog.value = withStatus(projectCatalog.value, 'error', reply.error);
+  }
+
+  function adoptProjects({ revision, projects }: Pick<ProjectCatalogState, 'revision' | 'projects'>): void {
+    const known = projectCatalog.value;
+    const newest = revision < known.revision ? known : { revision, projects };
+    projectCatalog.value = { status: 'ready', revision: newest.revision, projects: newest.projects };
+  }
+
+  const noteFailure = {
+    pinnedSessions: (error: UnifiedError): void => void (pinnedSessions.value = { ...pinnedSessions.value, error }),
+    projects: (error: UnifiedError): void => void (projectCatalog.value = { ...projectCatalog.value, error }),
+  };
+
+  // ---- All of them ----
+
+  const loadSidebarCollections = (): Promise<unknown> =>
+    Promise.all([
+      loadSessionGroups('active'),
+      loadSessionGroups('archived'),
+      loadSessions(recentSessions),
+      loadProjects(),
+      loadPinnedSessions(),
+    ]);
+
+  /** The first list has the host read its index anew; the others then need not. */
+  const reload = new CoalescingRunner(async () => {
+    const selectors = new Map([...lists.value.values()].map(({ selector }) => [sessionListKey(selector), selector]));
+    selectors.set(sessionListKey(selectedGroup.value), selectedGroup.value);
+    const [first, ...others] = selectors.values();
+    await loadSessions(first, { reloadIndex: true });
+    await Promise.all([
+      ...others.map((selector) => loadSessions(selector)),
+      loadSessionGroups('active'),
+      loadSessionGroups('archived'),
+      loadPinnedSessions(),
+      loadProjects(),
+    ]);
+  });
+
+  // ---- Single sessions ----
+
+  const isKnown = ({ session }: SessionListEntry): boolean => !forgotten.has(sessionKeyOf(session));
+
+  function withKnownTitle<Entry extends SessionListEntry>(entry: Entry): Entry {
+    const title = learnTitle(entry.session, entry);
+    return title.title === entry.title && title.titleSource === entry.titleSource ? entry : { ...entry, ...title };
+  }
+
+  function learnTitle(session: SessionRef, incoming: Title): Title {
+    const key = sessionKeyOf(session);
+    const { title, titleSource } = preferSessionTitle(session, titles.get(key), incoming);
+    const known = titles.get(key);
+    if (known?.title !== title || known.titleSource !== titleSource) titles.set(key, { title, titleSource });
+    return { title, titleSource };
+  }
+
+  function applySessionTitle(session: SessionRef, incoming: Title): void {
+    const title = learnTitle(session, incoming);
+    changeEntries(session, (entry) => ({ ...entry, ...title }));
+  }
+
+  /** Something has happened in the session: it moves up. */
+  function bumpSessionUpdatedAt(session: SessionRef, updatedAt: string): void {
+    changeEntries(session, (entry) => ({ ...entry, updatedAt }), { sorted: true });
+  }
+
+  function changeEntries(
+    session: SessionRef,
+    change: <Entry extends SessionListEntry>(entry: Entry) => Entry,
+    { sorted = false } = {},
+  ): void {
+    const key = sessionKeyOf(session);
+    const changed = <Entry extends SessionListEntry>(entries: readonly Entry[]): readonly Entry[] =>
+      entries.map((entry) => (keyOfEntry(entry) === key ? change(entry) : entry));
+    changeLists((items) => (sorted ? changed(items).toSorted(compareSessionsByUpdate) : changed(items)));
+    if (!sorted) pinnedSessions.value = { ...pinnedSessions.value, sessions: changed(pinnedSessions.value.sessions) };
+  }
+
+  function changeLists(change: (items: readonly SessionListEntry[]) => readonly SessionListEntry[]): void {
+    const changed = [...lists.value].map(([key, { selector, state }]) => {
+      const items = change(state.items);
+      return [key, { selector, state: { ...state, items } }] as const;
+    });
+    lists.value = new Map(changed);
+  }
+
+  /** Deleted or ended: no later listing brings it back. */
+  function forgetSession(session: SessionRef): void {
+    forgotten.add(sessionKeyOf(session));
+    titles.delete(sessionKeyOf(session));
+    changeLists((items) => items.filter(isKnown));
+    pinnedSessions.value = { ...pinnedSessions.value, sessions: pinnedSessions.value.sessions.filter(isKnown) };
+  }
+
+  /** Every session that some list shows. */
+  const entries = computed<ReadonlyMap<SessionKey, SessionListEntry>>(() => {
+    const listed = [...lists.value.values()].flatMap(({ state }) => state.items);
+    return new Map(
+      [...listed.toReversed(), ...pinnedSessions.value.sessions].map((entry) => [keyOfEntry(entry), entry]),
+    );
+  });
+
+  return {
+    groupPages,
+    selectedGroup,
+    pinnedSessions,
+    projectCatalog,
+    entries,
+    noteFailure,
+    loadSessionGroups,
+    loadSessions,
+    selectSessionGroup,
+    sessionListFor,
+    loadPinnedSessions,
+    loadProjects,
+    adoptPinnedSessions,
+    adoptProjects,
+    loadSidebarCollections,
+    reload: () => reload.request(),
+    applySessionTitle,
+    bumpSessionUpdatedAt,
+    forgetSession,
+    isForgotten: (session: SessionRef) => forgotten.has(sessionKeyOf(session)),
+    titleOf: (session: SessionRef) => titles.get(sessionKeyOf(session))?.title,
+  };
+}
+
+// ---- Rules ----
+
+/** An agent names a session by its id until it has a better title. */
+export function preferSessionTitle({ nativeSessionId }: SessionRef, known: Title | undefined, incoming: Title): Title {
+  if (!known) return incoming;
+  const isBare = ({ title }: Title): boolean => title.trim() === nativeSessionId;
+  if (isBare(known) !== isBare(incoming)) return isBare(known) ? incoming : known;
+  return known.titleSource === 'native' && incoming.titleSource === 'temporary' ? known : incoming;
+}
+
+/** The newest first. */
+export function compareSessionsByUpdate(a: SessionListEntry, b: SessionListEntry): number {
+  const [first, second] = [a, b].map(({ updatedAt }) => (updatedAt === undefined ? 0 : Date.parse(updatedAt)));
+  return second! - first! || b.session.nativeSessionId.localeCompare(a.session.nativeSessionId);
+}
+
+const keyOfEntry = ({ session }: SessionListEntry): SessionKey => sessionKeyOf(session);
+const isIndexChanged = ({ code }: UnifiedError): boolean => code === 'session_index_changed';
+
+interface Position {
+  readonly hasMore: boolean;
+  readonly nextCursor?: string;
+  readonly indexRevision?: string;
+}
+const isContinued = ({ hasMore, nextCursor }: Position): boolean => hasMore && nextCursor !== undefined;
+const behind = ({ nextCursor, indexRevision }: Position) => ({
+  ...(nextCursor !== undefined && { cursor: nextCursor }),
+  ...(indexRevision !== undefined && { indexRevision }),
+});
+
+function readyState<Item>(
+  items: readonly Item[],
+  { hasMore, nextCursor, indexRevision, sourceHealth }: SessionGroupPage | SessionPage,
+): SessionListState<Item> {
+  return {
+    status: 'ready',
+    items,
+    hasMore,
+    indexRevision,
+    sourceHealth,
+    ...(nextCursor !== undefined && { nextCursor }),
+  };
+}
+
+function withStatus<State extends { readonly status: string; readonly error?: UnifiedError }>(
+  { error: _, ...state }: State,
+  status: 'loading' | 'error',
+  error?: UnifiedError,
+): State {
+  return { ...state, status, ...(error && { error }) } as State;
+}

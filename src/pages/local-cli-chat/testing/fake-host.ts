@@ -1,0 +1,383 @@
+/** For tests: a host that plays sessions with agents which say what the test has them say. */
+import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
+import {
+  errorResult,
+  succeeded,
+  type MessagePart,
+  type QueueItem,
+  type RuntimeSnapshot,
+  type SessionHistory,
+  type SessionListEntry,
+  type SessionRef,
+  type SubmitMessageRequest,
+  type UnifiedContentItem,
+  type UnifiedEvent,
+  type UnifiedTurn,
+  type UnreadChangedEvent,
+  type VendorCapabilities,
+  type WorkspaceSnapshot,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import { sessionKeyOf } from '../keys.ts';
+import { omit } from '../plain-values.ts';
+
+type Name = keyof LocalCliChatBridge;
+type Answers = { [Each in Name]: Awaited<ReturnType<LocalCliChatBridge[Each]>> };
+type Handlers = Partial<{
+  [Each in Name]: (input: Parameters<LocalCliChatBridge[Each]>[0], order: number) => Answers[Each];
+}>;
+type Change = UnifiedEvent extends infer Event
+  ? Event extends UnifiedEvent
+    ? Omit<Event, 'revision' | 'schemaVersion'>
+    : never
+  : never;
+
+/** A request on its way. Each can be served without an answer yet, refused, or lose its answer. */
+export interface HeldRequest {
+  readonly name: Name;
+  serve(): void;
+  answer(): void;
+  refuse(): void;
+  lose(): void;
+}
+
+export const capabilities: VendorCapabilities = {
+  availability: 'available',
+  probedAt: '2026-01-01T00:00:00.000Z',
+  textInput: true,
+  imageInput: true,
+  regularFileInput: true,
+  rename: true,
+  archive: true,
+  unarchive: true,
+  permanentDelete: true,
+  temporarySession: true,
+};
+
+/** One conversation as its agent has it. */
+export class FakeSession {
+  readonly ref: SessionRef;
+  readonly turns: UnifiedTurn[] = [];
+  queue: QueueItem[] = [];
+  /** What the agent has written to its own store so far. */
+  stored: readonly UnifiedTurn[] = [];
+  /** An agent runs, or has run since the sign-in. */
+  isLive = false;
+  persistenceMode: SessionHistory['persistenceMode'] = 'persistent';
+
+  constructor(ref: SessionRef) {
+    this.ref = ref;
+  }
+
+  get isRunning(): boolean {
+    return this.turns.at(-1)?.status === 'running';
+  }
+}
+
+export class FakeHost {
+  sessions: FakeSession[] = [];
+  /** Every message that has reached an agent. */
+  readonly arrivals: { readonly text: string; readonly session: SessionRef }[] = [];
+  /** Answers of the test's own; everything else has a default one. */
+  readonly answers: Handlers = {};
+  /** With `isHeld` the test decides when requests are answered and events arrive. */
+  readonly requests: HeldRequest[] = [];
+  readonly events: UnifiedEvent[] = [];
+  listener: ((event: UnifiedEvent) => void) | undefined;
+  revision = 0;
+  readonly #isHeld: boolean;
+  #unreadListener: ((change: UnreadChangedEvent) => void) | undefined;
+  #selection: { order: number; session?: SessionRef } = { order: 0 };
+  #signIn = 0;
+  #count = 0;
+
+  constructor({ isHeld = false } = {}) {
+    this.#isHeld = isHeld;
+  }
+
+  readonly bridge = new Proxy({} as LocalCliChatBridge, {
+    get: (_, name: Name) => (input: never) => {
+      if (name === 'subscribeEvents') return this.#subscribe(input);
+      if (name === 'subscribeUnreadChanges') return this.#subscribeUnread(input);
+      return this.#call(name, input);
+    },
+  });
+
+  // ---- What the test does ----
+
+  addSession(nativeSessionId: string, turns: readonly UnifiedTurn[] = []): FakeSession {
+    const session = new FakeSession({ vendorType: 'claude_code', nativeSessionId });
+    session.turns.push(...turns);
+    session.stored = [...turns];
+    this.sessions.push(session);
+    this.emit({ type: 'session_index.invalidated', indexRevision: String(this.revision) });
+    return session;
+  }
+
+  /** A message starts a turn, or waits behind the running one. */
+  submit(session: FakeSession, operationId: string, parts: MessagePart[]): void {
+    if (session.isRunning) {
+      session.queue.push({
+        queueItemId: `queue:${operationId}`,
+        operationId,
+        parts,
+        admission: 'queued_behind_turn',
+        state: 'queued',
+        enqueuedAt: now(),
+      });
+    } else {
+      this.store(session);
+      const turnId = `turn${++this.#count}`;
+      const message = { ...item(turnId, `user:${operationId}`), type: 'user_message' as const, parts };
+      session.turns.push({
+        turnId,
+        status: 'running',
+        itemsView: 'full',
+        items: [message],
+        startedAt: now(),
+        origin: 'human',
+      });
+    }
+    this.publish(session);
+  }
+
+  /** The agent says more, in its last message or in a new one. */
+  speak(session: FakeSession, text: string, { anew = false } = {}): void {
+    const turn = session.turns.at(-1);
+    if (turn?.status !== 'running') return;
+    const last = turn.items.at(-1)!;
+    if (anew || last.type !== 'assistant_message') {
+      const { turnId } = turn;
+      const message = { ...item(turnId, `message${++this.#count}`), type: 'assistant_message' as const };
+      const items: UnifiedContentItem[] = [
+        ...turn.items,
+        { ...message, stage: 'final', parts: [{ type: 'text', text }] },
+      ];
+      this.publish(session, { ...turn, items });
+      return;
+    }
+    const parts: MessagePart[] = [{ type: 'text', text: textOf(last) + text }];
+    session.turns.splice(-1, 1, { ...turn, items: turn.items.with(-1, { ...last, parts }) });
+    const { turnId } = turn;
+    this.emit({
+      type: 'item.delta',
+      ...this.#run(session),
+      turnId,
+      itemId: last.itemId,
+      delta: { kind: 'text', text },
+    });
+  }
+
+  finish(session: FakeSession, status: 'completed' | 'cancelled' = 'completed'): void {
+    const turn = session.turns.at(-1);
+    if (turn?.status !== 'running') return;
+    this.publish(session, { ...turn, status, completedAt: now() });
+    const next = session.queue.shift();
+    if (next) this.submit(session, next.operationId, next.parts);
+  }
+
+  /** The agent writes its store. `numbered`: under what ids. */
+  store(session: FakeSession, numbered = (turn: UnifiedTurn): string => turn.turnId): void {
+    session.stored = session.turns.map((turn) => ({ ...turn, turnId: numbered(turn) }));
+  }
+
+  /** Tells the page how the session stands. */
+  publish(session: FakeSession, turn?: UnifiedTurn): void {
+    if (turn) session.turns.splice(-1, 1, turn);
+    session.isLive = true;
+    this.emit({ type: 'runtime.snapshot.changed', ...this.#run(session), snapshot: runtimeOf(session) });
+  }
+
+  emit(change: Change): void {
+    this.revision++;
+    if (!this.listener) return;
+    const event = { ...change, schemaVersion: 1, revision: this.revision } as UnifiedEvent;
+    if (this.#isHeld) this.events.push(event);
+    else this.listener(event);
+  }
+
+  markUnread(sessions: SessionRef[], revision: number): void {
+    this.#unreadListener?.({ type: 'unread.changed', sessions, revision });
+  }
+
+  /** Another user, or the same one again: what was asked before is refused. */
+  signIn(sessions = this.sessions): void {
+    this.sessions = sessions;
+    this.#selection = { order: ++this.#count };
+    this.#signIn++;
+  }
+
+  // ---- What the page asks ----
+
+  #call(name: Name, input: never): Promise<unknown> {
+    const [signIn, order] = [this.#signIn, ++this.#count];
+    return new Promise((resolve) => {
+      let reply: unknown;
+      const handle = (): unknown => {
+        if (signIn !== this.#signIn) return errorResult('authentication_required');
+        const handler = this.answers[name] ?? this.#handlers[name];
+        return handler ? (handler as (input: never, order: number) => unknown)(input, order) : succeeded(undefined);
+      };
+      const serve = (): unknown => (reply ??= handle());
+      const request: HeldRequest = {
+        name,
+        serve,
+        answer: () => resolve(serve()),
+        refuse: () => resolve(reply ?? errorResult('provider_unavailable')),
+        lose: () => resolve(errorResult('invalid_bridge_response')),
+      };
+      if (this.#isHeld) this.requests.push(request);
+      else request.answer();
+    });
+  }
+
+  #subscribe(listener: (event: UnifiedEvent) => void): () => void {
+    this.listener = listener;
+    return () => {
+      if (this.listener !== listener) return;
+      this.listener = undefined;
+      this.events.length = 0;
+    };
+  }
+
+  #subscribeUnread(listener: (change: UnreadChangedEvent) => void): () => void {
+    this.#unreadListener = listener;
+    return () => {
+      if (this.#unreadListener === listener) this.#unreadListener = undefined;
+    };
+  }
+
+  readonly #handlers: Handlers = {
+    getSnapshot: () => succeeded(this.#snapshot()),
+    listSessionGroups: () => succeeded({ items: [], ...wholePage }),
+    listSessions: () => succeeded({ items: this.sessions.map(entryOf), ...wholePage }),
+    listProjects: () => succeeded({ revision: 1, projects: [] }),
+    listPinnedSessions: () => succeeded({ revision: 1, sessions: [] }),
+    getPermissionPreferences: () => succeeded({ defaultPermissionMode: 'ask' }),
+    getReminderPreferences: () => succeeded({ completionNotificationsEnabled: true }),
+    listExecutionSelectionOptions: () => succeeded({ suppliers: [], productDefaults: {} }),
+    resolveExecutionSelection: () =>
+      succeeded({ status: 'resolved', suppliers: [], selection: { supplierId: 'supplier', modelId: 'model' } }),
+    getSessionGitSummary: () => succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: now() }),
+    listMessages: ({ session }) => {
+      const known = this.#find(session);
+      return known ? succeeded(historyOf(known)) : errorResult('native_session_missing');
+    },
+    setActiveSession: ({ session }, order) => {
+      if (order > this.#selection.order) this.#selection = { order, ...(session && { session }) };
+      this.revision++;
+      return succeeded(undefined);
+    },
+    createDraftSession: (request) => {
+      this.revision++;
+      const draft = { draftId: `draft${++this.#count}`, vendorType: 'claude_code' as const, catalogRevision: 1 };
+      return succeeded({
+        workingDirectory: '/work',
+        text: '',
+        resources: [],
+        ...omit(request, 'operationId'),
+        ...draft,
+      });
+    },
+    registerInputFiles: ({ files }) =>
+      succeeded(
+        files.map(({ name }) => ({
+          resource: {
+            resourceId: `resource${++this.#count}`,
+            kind: 'file',
+            name,
+            preview: 'none',
+            availability: 'available',
+          },
+        })),
+      ),
+    submitMessage: (message) => this.#submitMessage(message),
+    cancelTurn: ({ session }) => {
+      const known = this.#find(session);
+      if (known) this.finish(known, 'cancelled');
+      return succeeded(undefined);
+    },
+  };
+
+  #submitMessage({ operationId, session: ref, text }: SubmitMessageRequest): Answers['submitMessage'] {
+    const session = (ref && this.#find(ref)) ?? this.addSession(`new${++this.#count}`);
+    this.arrivals.push({ text, session: session.ref });
+    this.submit(session, operationId, [{ type: 'text', text }]);
+    const queued = session.queue.find((entry) => entry.operationId === operationId);
+    return succeeded(
+      queued
+        ? { status: 'queued', session: session.ref, queueItemId: queued.queueItemId }
+        : { status: 'accepted', session: session.ref, turnId: session.turns.at(-1)!.turnId },
+    );
+  }
+
+  #snapshot(): WorkspaceSnapshot {
+    const { session } = this.#selection;
+    return {
+      schemaVersion: 1,
+      revision: this.revision,
+      ...(session && { activeSession: session }),
+      drafts: [],
+      runtimes: this.sessions.filter(({ isLive }) => isLive).map(runtimeOf),
+      capabilities: { claude_code: capabilities, codex: capabilities },
+      unread: { revision: 0, sessions: [] },
+    };
+  }
+
+  #run(session: FakeSession) {
+    return { session: session.ref, runtimeInstanceId: runtimeIdOf(session), sequence: this.revision };
+  }
+
+  #find(session: SessionRef): FakeSession | undefined {
+    return this.sessions.find(({ ref }) => sessionKeyOf(ref) === sessionKeyOf(session));
+  }
+}
+
+// ---- Records ----
+
+const now = (): string => new Date().toISOString();
+const runtimeIdOf = ({ ref }: FakeSession): string => `runtime:${ref.nativeSessionId}`;
+
+const item = (turnId: string, itemId: string) => ({ itemId, turnId, status: 'completed' as const });
+
+export const textOf = (entry: UnifiedContentItem): string =>
+  'parts' in entry ? entry.parts.map((part) => (part.type === 'text' ? part.text : '')).join('') : '';
+
+const wholePage = {
+  hasMore: false,
+  indexRevision: '1',
+  sourceHealth: { status: 'available' as const, sources: [] },
+};
+
+const entryOf = (session: FakeSession): SessionListEntry => ({
+  session: session.ref,
+  vendorType: session.ref.vendorType,
+  persistenceMode: session.persistenceMode,
+  title: `About ${session.ref.nativeSessionId}`,
+  titleSource: 'native',
+  workingDirectory: '/work',
+  archived: false,
+});
+
+const historyOf = (session: FakeSession): SessionHistory => ({
+  session: session.ref,
+  persistenceMode: session.persistenceMode,
+  title: `About ${session.ref.nativeSessionId}`,
+  titleSource: 'native',
+  workingDirectory: '/work',
+  turns: [...session.stored],
+});
+
+const runtimeOf = (session: FakeSession): RuntimeSnapshot => ({
+  session: session.ref,
+  persistenceMode: session.persistenceMode,
+  runtimeInstanceId: runtimeIdOf(session),
+  processState: 'running',
+  executionState: session.isRunning ? 'running' : 'idle',
+  presentationState: session.isRunning ? 'running' : 'completed',
+  ...(session.turns.length > 0 && { currentTurn: session.turns.at(-1)! }),
+  queueState: 'running',
+  queue: [...session.queue],
+  interactions: [],
+  permissionMode: 'ask',
+  sendability: { canSend: true },
+});

@@ -1,0 +1,65 @@
+/** What is drawn of the conversation on screen: its turns, and the messages that no turn tells yet. */
+import { computed, type Ref } from 'vue';
+import type { RuntimeSnapshot, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import type { Message } from './conversations.ts';
+import type { History } from './history.ts';
+import type { OptimisticSubmission } from './records.ts';
+import { userMessagesOf, userTextOf } from './turn-content.ts';
+
+export function createTimeline(
+  runtime: Readonly<Ref<RuntimeSnapshot | undefined>>,
+  history: Readonly<Ref<History | undefined>>,
+  messages: Readonly<Ref<readonly Message[]>>,
+) {
+  const currentTurn = computed(() => runtime.value?.currentTurn);
+
+  const activeTimelineTurns = computed<readonly UnifiedTurn[]>(() => history.value?.lastTurns(currentTurn.value) ?? []);
+
+  const activeSubmissions = computed<readonly OptimisticSubmission[]>(() => {
+    if (messages.value.length === 0) return [];
+    const [turns, queue] = [activeTimelineTurns.value, runtime.value?.queue ?? []];
+    const isTold = ({ submission, outcome }: Message): boolean =>
+      queue.some(({ operationId }) => operationId === submission.operationId) ||
+      turns.some((turn) => isSettledAs(turn, submission) || (outcome !== 'failed' && tellsOf(turn, submission)));
+    return messages.value.filter((message) => !isTold(message)).map(({ submission }) => submission);
+  });
+
+  const storedTotals = computed(() => totalsOf(history.value?.settled.value.turns ?? []));
+  const activeSessionFileDiffTotals = computed(() => {
+    const current = currentTurn.value;
+    if (!current) return storedTotals.value;
+    if (current.status !== 'running') return totalsOf(history.value?.turnsWith(current) ?? [current]);
+    return current.fileDiffStats
+      ? totalsOf([...(history.value?.settled.value.turns ?? []), current])
+      : storedTotals.value;
+  });
+
+  return { activeTimelineTurns, activeSubmissions, activeSessionFileDiffTotals };
+}
+
+/** The turn is what came of the message. */
+export const isTurnOf = (
+  { turnId, items }: UnifiedTurn,
+  { operationId, acceptedTurnId }: OptimisticSubmission,
+): boolean => turnId === acceptedTurnId || items.some(({ itemId }) => itemId === `user:${operationId}`);
+
+/** The message never became a turn, and the conversation says so. */
+const isSettledAs = ({ turnId }: UnifiedTurn, { operationId }: OptimisticSubmission): boolean =>
+  turnId === `input:${operationId}`;
+
+/** An agent's store numbers turns and messages anew; there the message is known by its time and text. */
+export const tellsOf = (turn: UnifiedTurn, submission: OptimisticSubmission): boolean =>
+  isTurnOf(turn, submission) ||
+  (Date.parse(turn.startedAt ?? '') >= Date.parse(submission.submittedAt) &&
+    userMessagesOf(turn).some((message) => normalized(userTextOf(message)) === normalized(submission.text)));
+
+const normalized = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+function totalsOf(turns: readonly UnifiedTurn[]): { added: number; removed: number } {
+  const totals = { added: 0, removed: 0 };
+  for (const { added, removed } of turns.flatMap(({ fileDiffStats }) => fileDiffStats ?? [])) {
+    totals.added += added;
+    totals.removed += removed;
+  }
+  return totals;
+}
