@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { delay } from '#app-shared/base/clock.ts';
+import { type Clock, delay, systemClock } from '#app-shared/base/clock.ts';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import type { MethodsOf } from '#shared-types/catalogue.ts';
 import type { DesktopChannels } from '#shared-types/desktop-channels.ts';
@@ -32,6 +32,7 @@ export interface DaemonOperationsOptions {
   productFolder: string;
   /** This computer has been enrolled for the account that is signed in. */
   onEnrolled(): void;
+  clock?: Clock;
 }
 
 /** What the pages may ask of the daemon's supervision. */
@@ -39,6 +40,7 @@ export function createDaemonOperations({
   daemon,
   productFolder,
   onEnrolled,
+  clock = systemClock,
 }: DaemonOperationsOptions): Pick<MethodsOf<DesktopChannels>, DaemonOperation> {
   const { files } = daemon;
   const machineIds = new SingleFlight<'id', string>();
@@ -76,7 +78,7 @@ export function createDaemonOperations({
       await daemon.reloadMachineToken();
       onEnrolled();
     },
-    getMachineId: () => machineIds.run('id', () => findMachineId(join(productFolder, 'machine-id'), daemon)),
+    getMachineId: () => machineIds.run('id', () => findMachineId(join(productFolder, 'machine-id'), daemon, clock)),
   };
 }
 
@@ -89,11 +91,11 @@ function sourceVersion(source: string): DaemonSourceVersion {
 }
 
 /** The daemon makes the id at its first start. Whoever writes the file first decides. */
-async function findMachineId(path: string, daemon: DaemonManager): Promise<string> {
+async function findMachineId(path: string, daemon: DaemonManager, clock: Clock): Promise<string> {
   if (readText(path)) return readText(path);
   daemon.start().catch(() => {});
-  const end = performance.now() + MACHINE_ID_WAIT_MS;
-  while (!readText(path) && performance.now() < end) await delay(MACHINE_ID_POLL_MS);
+  const end = clock.now() + MACHINE_ID_WAIT_MS;
+  while (!readText(path) && clock.now() < end) await delay(MACHINE_ID_POLL_MS, clock);
   if (readText(path)) return readText(path);
 
   console.warn('[daemon] machine-id 等待 daemon 生成超时，使用兜底值（daemon 将沿用此值）');

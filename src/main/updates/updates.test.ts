@@ -4,12 +4,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
+import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { bytesReply, emptyReply, jsonReply, redirectReply, type Reply } from '#dev/kit/reply.ts';
 import { startStandIn } from '#dev/kit/stand-in-server.ts';
 import type { UpdateInfo, UpdateState } from '#shared-types/updates.ts';
 import { checkClientVersion, releaseTarget } from './client-version.ts';
 import { FeedUpdater } from './feed-updater.ts';
 import { BackgroundMaintenanceQueue } from './maintenance-queue.ts';
+import { UpdateManager } from './update-manager.ts';
 import { UpdateCoordinator, type UpdateCoordinatorOptions } from './update-coordinator.ts';
 
 const MINUTE = 60_000;
@@ -134,6 +136,36 @@ test('an installation that the program had to put off can be asked for again', a
   expect(await coordinator.installReadyUpdate()).toBe(false);
   expect(coordinator.getState()).toMatchObject({ status: 'ready', errorMessage: 'remote_access_save_failed' });
   expect(await coordinator.installReadyUpdate()).toBe(true);
+});
+
+test('an installer that fails at the exit leaves the old version, running when the user wanted it to', async () => {
+  const service = await startStandIn({ answer: () => jsonReply(200, newer) });
+  onTestFinished(() => service.stop());
+  const desktop = new FakeDesktop();
+  const updater = { download: vi.fn(async () => {}), install: vi.fn().mockRejectedValue(new Error('broken')) };
+  const createManager = async () => {
+    const manager: UpdateManager = new UpdateManager({
+      version: '1.0.0',
+      onlineService: { origin: service.origin, apiBase: '', fetch, certificateAuthority: undefined },
+      updater: updater as unknown as FeedUpdater,
+      maintenance: new BackgroundMaintenanceQueue(),
+      services: desktop,
+      startCommand: ['varlune'],
+      quit: () => manager.installAtExit(),
+      onStateChanged() {},
+    });
+    manager.coordinator.start();
+    expect(await manager.operations.checkForUpdate()).toMatchObject({ status: 'ready' });
+    return manager;
+  };
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const leaving = await createManager();
+  await leaving.operations.exitForMandatoryUpdate();
+  expect([leaving.isRestartDue, desktop.errors]).toEqual([false, []]);
+  const staying = await createManager();
+  await staying.operations.installUpdate();
+  expect([staying.isRestartDue, desktop.errors]).toEqual([true, ['broken']]);
+  expect(updater.install.mock.calls).toEqual([[[]], [['varlune']]]);
 });
 
 test('maintenance runs one job after another', async () => {
