@@ -84,6 +84,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   });
   const onlineService = accessOnlineService(settings.serviceOrigin, trust);
 
+  const quit = (): void => void exit.request().catch(console.error);
   const maintenance = new BackgroundMaintenanceQueue();
   const updates = new UpdateManager({
     version,
@@ -120,7 +121,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     debugPort,
   });
   exit.onExit(() => shell.quit());
-  const mainWindow = new MainWindow({ shell, diagnostics, onClosed: () => void exit.force() });
+  const mainWindow = new MainWindow({ shell, diagnostics, onClosed: quit });
 
   const daemon = new DaemonManager({
     productFolder: folders.product,
@@ -184,7 +185,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
       restartDaemon: () => void daemon.restart().catch(console.error),
       retryDownload: () => void updates.coordinator.retryDownload(),
       openSettings: () => void settingsOpener.open(),
-      quit: () => void exit.request().catch(console.error),
+      quit,
     },
     readMenuInputs: () => ({
       locale,
@@ -238,6 +239,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   );
 
   const desktop: Desktop = {
+    pagesOrigin: PAGES_ORIGIN,
     channels,
     mainWindow,
     services,

@@ -7,6 +7,8 @@ import type { Provisioning } from './provisioning/index.ts';
 
 /** What the local chat finds when it is composed: the running shell of the program, and where to hang itself in. */
 export interface Desktop {
+  /** The address below which the program's own pages lie. */
+  readonly pagesOrigin: string;
   /** Where the requests of the pages arrive. */
   readonly channels: PageChannels;
   readonly mainWindow: MainWindowAccess;

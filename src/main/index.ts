@@ -1,6 +1,7 @@
 import { createDesktopServices } from '#desktop/services/index.ts';
 import { type BuildSettings, composeDesktop } from './compose-desktop.ts';
 import { ApplicationExit } from './exit/index.ts';
+import { composeLocalChat } from './local-cli-chat/composition/index.ts';
 import { readFolders } from './varlune-paths.ts';
 
 export interface ProgramOptions {
@@ -41,7 +42,8 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     }
     const settings = await readSettings();
     const shellOptions = { settings, services, exit, folders, startCommand, headless, debugPort };
-    const { shell, mainWindow, updates } = await composeDesktop(shellOptions);
+    const { desktop, shell, mainWindow, updates } = await composeDesktop(shellOptions);
+    await composeLocalChat(desktop);
     await mainWindow.open();
     await mainWindow.show();
     return {

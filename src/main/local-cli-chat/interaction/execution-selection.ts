@@ -1,5 +1,10 @@
 import { errorResult, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
-import { type PermissionMode, sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import {
+  type PermissionMode,
+  sessionHostKey,
+  type SessionRef,
+  type VendorType,
+} from '#shared-types/local-cli-chat/session.ts';
 import type {
   ExecutionSelection,
   QueuePausedReason,
@@ -37,6 +42,8 @@ export interface SelectionDeletionHold {
 
 export interface ExplicitSelectionDeletion {
   target: RuntimeSelectionTarget;
+  /** The agent whose sessions move: the other's need another model in its place. */
+  vendorType: VendorType;
   catalogRevision: number;
   fallback?: SelectionChoice;
 }
@@ -181,12 +188,14 @@ export class ExecutionSelections {
 
   async applyExplicitSelectionDeletion({
     target,
+    vendorType,
     catalogRevision,
     fallback,
   }: ExplicitSelectionDeletion): Promise<void> {
     for (const record of this.#options.configuration.recordsWith(target)) {
+      if (record.vendorType !== vendorType) continue;
       record.catalogRevision = Math.max(record.catalogRevision, catalogRevision);
-      if (fallback) record.select({ ...fallback, vendorType: record.vendorType, catalogRevision });
+      if (fallback) record.select({ ...fallback, vendorType, catalogRevision });
       else {
         record.publish({ type: 'execution_selection.changed' });
         record.publish({

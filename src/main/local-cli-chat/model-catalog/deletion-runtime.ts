@@ -2,11 +2,7 @@
 import { sessionHostKey, type VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { DeletionPreview, ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
-import type {
-  ExecutionSelections,
-  ExplicitSelectionDeletion,
-  SelectionDeletionHold,
-} from '../interaction/execution-selection.ts';
+import type { ExecutionSelections } from '../interaction/execution-selection.ts';
 import type { RuntimeConfiguration, RuntimeSelectionTarget } from '../interaction/runtime-configuration.ts';
 import type { SessionSelection } from './catalog-document.ts';
 
@@ -26,17 +22,19 @@ export interface DeletionRuntime extends Pick<RuntimeConfiguration, 'applyRuntim
 /** The execution of sessions, as far as it is needed here. */
 export interface SelectionUsers {
   readonly configuration: Pick<RuntimeConfiguration, 'applyRuntimeConfigurationChange'>;
-  readonly selections: Pick<ExecutionSelections, 'usage' | 'applyAvailability'> & {
-    prepareDeletion(target: RuntimeSelectionTarget): SelectionDeletionHold;
-    /** Concerns the sessions of one agent: the other's need another model in its place. */
-    applyDeletion(deletion: ExplicitSelectionDeletion & { vendorType: VendorType }): Promise<void>;
-  };
+  readonly selections: Pick<
+    ExecutionSelections,
+    | 'getRuntimeSelectionUsage'
+    | 'prepareSelectionDeletion'
+    | 'applyExplicitSelectionDeletion'
+    | 'applyCatalogAvailability'
+  >;
 }
 
 export function createDeletionRuntime({ configuration, selections }: SelectionUsers): DeletionRuntime {
   return {
     preview(target, stored) {
-      const usage = selections.usage(target);
+      const usage = selections.getRuntimeSelectionUsage(target);
       const sessions = [
         ...stored.map(({ sessionKey }) => sessionKey),
         ...usage.map((use) => sessionHostKey(use.session)),
@@ -49,14 +47,14 @@ export function createDeletionRuntime({ configuration, selections }: SelectionUs
     },
 
     prepare(target) {
-      const hold = selections.prepareDeletion(target);
+      const hold = selections.prepareSelectionDeletion(target);
       return {
         async commit(catalog) {
           const vendorTypes = new Set(hold.usage.map(({ selection }) => selection.vendorType));
           const { catalogRevision } = catalog;
           const moves = Array.from(vendorTypes, (vendorType) => {
             const fallback = officialChoice(catalog, vendorType);
-            return selections.applyDeletion({ target, vendorType, catalogRevision, fallback });
+            return selections.applyExplicitSelectionDeletion({ target, vendorType, catalogRevision, fallback });
           });
           await Promise.allSettled(moves);
           hold.release();
@@ -66,7 +64,7 @@ export function createDeletionRuntime({ configuration, selections }: SelectionUs
     },
 
     applyRuntimeConfigurationChange: (change) => configuration.applyRuntimeConfigurationChange(change),
-    applyCatalogAvailability: (catalog) => selections.applyAvailability(catalog),
+    applyCatalogAvailability: (catalog) => selections.applyCatalogAvailability(catalog),
   };
 }
 

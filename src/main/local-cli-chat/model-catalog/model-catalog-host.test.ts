@@ -55,10 +55,10 @@ async function start() {
   const sessions = {
     configuration: { applyRuntimeConfigurationChange: vi.fn(async () => {}) },
     selections: {
-      usage: () => usage,
-      prepareDeletion: () => hold,
-      applyDeletion: vi.fn(async () => {}),
-      applyAvailability: vi.fn(),
+      getRuntimeSelectionUsage: () => usage,
+      prepareSelectionDeletion: () => hold,
+      applyExplicitSelectionDeletion: vi.fn(async () => {}),
+      applyCatalogAvailability: vi.fn(),
     },
   };
   const coordinator = new ModelCatalogCoordinator({
@@ -208,7 +208,7 @@ describe('sessions', () => {
     expect(sessions.configuration.applyRuntimeConfigurationChange.mock.calls).toMatchObject([
       [{ target: { supplierId: 'default:claude_code', modelId: 'a' }, catalogRevision: 2 }],
     ]);
-    expect(sessions.selections.applyAvailability).toHaveBeenCalledTimes(2);
+    expect(sessions.selections.applyCatalogAvailability).toHaveBeenCalledTimes(2);
   });
 
   test('get a model of their agent’s when theirs is deleted, and there is no way back then', async () => {
@@ -225,10 +225,10 @@ describe('sessions', () => {
     const preview = { affectedSessions: 2, activeTurns: 1, queuedMessages: 4 };
     expect(dataOf(await ask('previewDeletion', { target }))).toEqual(preview);
 
-    sessions.selections.applyDeletion.mockRejectedValueOnce(new Error('one session does not stop'));
+    sessions.selections.applyExplicitSelectionDeletion.mockRejectedValueOnce(new Error('one session does not stop'));
     pushed.length = 0;
     dataOf(await ask('confirmDeletion', { target }));
-    expect(sessions.selections.applyDeletion.mock.calls).toMatchObject([
+    expect(sessions.selections.applyExplicitSelectionDeletion.mock.calls).toMatchObject([
       [{ vendorType: 'claude_code', fallback: { supplierId: 'default:claude_code', modelId: 'o' } }],
       [{ vendorType: 'codex', fallback: { supplierId: 'default:codex', modelId: 'o' } }],
     ]);

@@ -1,11 +1,10 @@
-import { channelOf, type Family, unchecked } from '#shared-types/catalogue.ts';
-import type { Codec } from '#shared-types/codec.ts';
+import { channelOf } from '#shared-types/catalogue.ts';
 import { modelCatalogChannels } from '#shared-types/extension-channels.ts';
 import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ModelCatalogChangedEvent } from '#shared-types/model-catalog.ts';
 import type { MainWindowAccess } from '../../desktop.ts';
 import type { RendererAuthorization } from '../authentication/index.ts';
-import type { GuardedSurface } from '../ipc/guarded-surface.ts';
+import type { GuardedSurface, InputRefusal } from '../ipc/guarded-surface.ts';
 import { createModelCatalogOperations, type ModelCatalogOperationsOptions } from './model-catalog-operations.ts';
 
 export interface ModelCatalogHostOptions extends ModelCatalogOperationsOptions {
@@ -20,7 +19,7 @@ const FAMILY = 'modelSettings';
 /** Opens the model catalog to the pages. Answers the action that ends the news of it. */
 export function serveModelCatalog(options: ModelCatalogHostOptions): () => void {
   const { surface, mainWindow, coordinator, currentAccountContext } = options;
-  surface.serve(FAMILY, withReasons(modelCatalogChannels), createModelCatalogOperations(options));
+  surface.serve(FAMILY, modelCatalogChannels, createModelCatalogOperations(options), {}, withReason);
   return coordinator.subscribe(({ authorization, snapshot }) => {
     const news: ModelCatalogChangedEvent = { type: 'model_catalog.changed', snapshot };
     const isForPage = currentAccountContext()?.authEpoch === authorization.authEpoch;
@@ -29,19 +28,5 @@ export function serveModelCatalog(options: ModelCatalogHostOptions): () => void 
 }
 
 /** The page shows the user why an input was refused. */
-const withReasons = <Entries extends Family>(entries: Entries): Entries =>
-  Object.fromEntries(
-    Object.entries(entries).map(([name, entry]) => [
-      name,
-      entry.kind !== 'stream' && entry.input ? { ...entry, input: refusingWithReason(entry.input) } : entry,
-    ]),
-  ) as Entries;
-
-function refusingWithReason(codec: Codec<unknown>): Codec<unknown> {
-  const adopt: Codec<unknown>['adopt'] = (value) => {
-    const checked = codec.adopt(value);
-    if (checked.success || value === undefined) return checked;
-    throw new LocalCliOperationError('protocol', checked.error.message, { stage: 'configuration' });
-  };
-  return Object.assign(unchecked<unknown>(), codec, { adopt });
-}
+const withReason: InputRefusal = (reason = 'invalid_request') =>
+  new LocalCliOperationError('protocol', reason, { stage: 'configuration' });

@@ -1,0 +1,130 @@
+import {
+  authenticationRequiredResult,
+  errorResult,
+  invalidRequestResult,
+  succeeded,
+} from '#shared-types/local-cli-chat/errors.ts';
+import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
+import {
+  type createDefaultHistoryOperations,
+  sessionMutationPort,
+  type SessionMutationService,
+  type TemporarySessionRegistry,
+} from '../history/index.ts';
+import type { InteractionOperations } from '../interaction/interaction-operations.ts';
+import type { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
+import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
+import { createSessionOperations } from '../interaction/session-operations.ts';
+import { catalogResult } from '../ipc/catalog-result.ts';
+import type { GuardedOperations, OperationRequest } from '../ipc/guarded-surface.ts';
+import type { SessionNotifications } from '../notifications/index.ts';
+import type { ProjectCoordinator } from '../projects/index.ts';
+
+export interface ChatOperationsOptions {
+  interaction: InteractionOperations;
+  execution: Pick<SessionExecutionController, 'getRuntimeSubagentTurns'>;
+  history: ReturnType<typeof createDefaultHistoryOperations>;
+  temporarySessions: TemporarySessionRegistry;
+  mutations: SessionMutationService;
+  projects: ProjectCoordinator;
+  notifications: SessionNotifications;
+  permissions: PermissionPreferencesStorage;
+  credentialChanges: Pick<CredentialChangeCoordinator, 'handle'>;
+}
+
+/** What the page asks about its sessions, with the rules that no single service knows. */
+export function createChatOperations(options: ChatOperationsOptions) {
+  const {
+    interaction,
+    execution,
+    history,
+    temporarySessions,
+    projects,
+    notifications,
+    permissions,
+    credentialChanges,
+  } = options;
+  const mutations = sessionMutationPort(options.mutations);
+  const isTemporary = temporarySessions.isTemporary.bind(temporarySessions);
+
+  /** Of a temporary session nothing can be changed that only stored ones have. */
+  const ofStored =
+    <Input extends { session: SessionRef }, Result>(change: (input: Input, accountId: string) => Result) =>
+    (input: Input, { accountId }: OperationRequest) =>
+      isTemporary(accountId, input.session) ? invalidRequestResult() : change(input, accountId);
+
+  return {
+    ...createSessionOperations(interaction),
+
+    async getSnapshot({ accountId }) {
+      const snapshot = interaction.getSnapshot();
+      return snapshot.ok
+        ? succeeded({ ...snapshot.data, unread: await notifications.readUnread(accountId) })
+        : snapshot;
+    },
+
+    // ---- Lists and histories ----
+
+    listSessionGroups: (input, { accountId }) => history.operations.listSessionGroups(input, accountId),
+    async listSessions(input, { accountId }) {
+      const { scope, projectId, ...page } = input;
+      if (scope !== 'project') return history.operations.listSessions(input, accountId);
+      if (projectId === undefined) return errorResult('project_not_found');
+      const definitions = await catalogResult('project_catalog_unavailable', () => projects.definitions(accountId));
+      if (!definitions.ok) return definitions;
+      return history.index.listProjectSessions({ ...page, projectId }, definitions.data, accountId);
+    },
+    listMessages: (input, { accountId, windowId }) =>
+      temporarySessions.listMessages(accountId, input.session, () =>
+        history.history.listMessages(input, windowId, accountId),
+      ),
+    async listSubagentMessages(input, { accountId, windowId }) {
+      const live = execution.getRuntimeSubagentTurns(input.session, input.activityId);
+      return live ? succeeded(live) : history.history.listSubagentMessages(input, windowId, accountId);
+    },
+
+    // ---- Changes to stored sessions ----
+
+    forkSession: (input, { accountId }) => mutations.forkSession(input, accountId),
+    renameSession: ofStored(mutations.renameSession),
+    archiveSession: ofStored(mutations.archiveSession),
+    unarchiveSession: ofStored(mutations.unarchiveSession),
+    deleteSession: ofStored(async (input: { operationId: string; session: SessionRef }, accountId) => {
+      const deleted = await mutations.deleteSession(input, accountId);
+      if (deleted.ok) await notifications.forget(accountId, input.session);
+      return deleted;
+    }),
+
+    // ---- Permissions ----
+
+    getPermissionPreferences: ({ accountId }) =>
+      permissionResult(async () => succeeded(defaultModeOf(await permissions.read(accountId)))),
+    setDefaultPermissionMode: ({ permissionMode }, { accountId, lease }) =>
+      permissionResult(async () => {
+        const written = await permissions.setDefaultPermissionMode(accountId, permissionMode);
+        return lease.assertCurrent() ? succeeded(defaultModeOf(written)) : authenticationRequiredResult();
+      }),
+    /** What a session takes is the account's choice for the next ones too. */
+    setPermissionMode: (input, { accountId, lease }) =>
+      permissionResult(async () => {
+        const taken = interaction.execution.setPermissionMode(input);
+        if (!taken.ok) return taken;
+        await permissions.setDefaultPermissionMode(accountId, input.permissionMode);
+        return lease.assertCurrent() ? taken : authenticationRequiredResult();
+      }),
+
+    notifySubscriptionCredentialChanged(change) {
+      credentialChanges.handle(change);
+      return succeeded(undefined);
+    },
+  } satisfies GuardedOperations<LocalCliChatChannels>;
+}
+
+const defaultModeOf = ({ defaultPermissionMode }: { defaultPermissionMode: 'ask' | 'auto_safe' | 'full_access' }) => ({
+  defaultPermissionMode,
+});
+
+const permissionResult = <Result>(work: () => Promise<Result>) =>
+  work().catch(() => errorResult('permission_preference_unavailable', undefined, 'protocol', true));

@@ -1,0 +1,381 @@
+import { join } from 'node:path';
+import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
+import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
+import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { Desktop } from '../../desktop.ts';
+import { ClaudePlugins, claudeSubagentSystemPromptAppend, claudeSystemPromptAppend } from '../adapters/claude/index.ts';
+import { CodexProcessManager } from '../adapters/codex/index.ts';
+import { NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
+import { CompositeCredentialResolver } from '../credential-resolution/index.ts';
+import { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
+import { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
+import { LimitErrorEnricher, SubscriptionLimitGate } from '../credential-resolution/subscription-limits.ts';
+import {
+  ClaudeSdkMessageSource,
+  CodexThreadReader,
+  createDefaultHistoryOperations,
+  NativeSessionMutations,
+  SessionMutationService,
+  SessionOwnershipStore,
+  TemporarySessionRegistry,
+} from '../history/index.ts';
+import { DefaultDraftWorkingDirectory } from '../interaction/default-draft-working-directory.ts';
+import { ExistingSessionContextResolver } from '../interaction/existing-session-context.ts';
+import { InteractionOperations } from '../interaction/interaction-operations.ts';
+import { NativeRuntimeFactory } from '../interaction/native-runtime-factory.ts';
+import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
+import type { MessageOwner, RemoteAdmission } from '../interaction/ports.ts';
+import { SessionExecutionController } from '../interaction/session-execution-controller.ts';
+import { SessionMcpPreferencesStorage } from '../interaction/session-mcp-preferences-storage.ts';
+import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
+import { createPageOriginMatcher } from '../ipc/sender-validation.ts';
+import { LocalCliChatHost } from '../LocalCliChatHost.ts';
+import {
+  createDeletionRuntime,
+  MessageTelemetry,
+  ModelCatalogCoordinator,
+  ModelCatalogRepository,
+  serveModelCatalog,
+  SupplierSelectionPort,
+} from '../model-catalog/index.ts';
+import { SessionNotifications } from '../notifications/index.ts';
+import { createProjectOperations, createProjectStore, ProjectCoordinator } from '../projects/index.ts';
+import {
+  createApplicationCatalog,
+  createResourceOperations,
+  LocalResourceRegistry,
+  WorkingDirectoryTree,
+} from '../resources/index.ts';
+import { CompositeNativeLaunch } from '../runtime/composite-native-launch.ts';
+import { BatchingEventOutlet, ProcessRevisionClock } from '../runtime/event-outlet.ts';
+import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-process-manager.ts';
+import { bindPowerMonitor, RuntimeLifecycleManager } from '../runtime/runtime-lifecycle-manager.ts';
+import { createSessionPinOperations, createSessionPinStore } from '../session-pins/index.ts';
+import { currentAccountOf } from './account.ts';
+import { createChatOperations } from './chat-operations.ts';
+import { createEventSink } from './event-sink.ts';
+import { createSessionHooks } from './session-hooks.ts';
+import { createTemporarySessionOperations } from './temporary-session-operations.ts';
+
+const PROGRAMS = join(import.meta.dirname, '../../../../programs');
+
+/** Nothing runs on behalf of a paired browser. */
+const noRemoteAccess: RemoteAdmission = { check() {}, commit() {} };
+
+/** The local chat: each part is made from those above it, and what is made first ends last. */
+export async function composeLocalChat(desktop: Desktop): Promise<void> {
+  const { channels, mainWindow, services, secrets, folders, onlineService, provisioning, exit, diagnostics } = desktop;
+  const { registry } = provisioning;
+  const { home, userData, codexHome } = folders;
+  const { fetch, apiBase } = onlineService;
+
+  const host = new LocalCliChatHost({
+    channels,
+    mainWindow,
+    isTrustedFrameUrl: createPageOriginMatcher(desktop.pagesOrigin),
+    desktop: services,
+    diagnostics,
+  });
+  const account = currentAccountOf(host);
+  const currentAccountContext = account.context;
+  const revisionClock = new ProcessRevisionClock();
+  const outlet = new BatchingEventOutlet();
+  const publishIndex = (indexRevision: string): void =>
+    outlet.emit([
+      { schemaVersion: 1, revision: revisionClock.next(), type: 'session_index.invalidated', indexRevision },
+    ]);
+
+  // ---- Files, stored sessions and projects ----
+
+  const resources = new LocalResourceRegistry({ storageDirectory: join(userData, 'local-cli/input-resources') });
+  await resources.initialize();
+  const draftDirectories = new DefaultDraftWorkingDirectory({
+    documentsDirectory: services.documentsFolder,
+    homeDirectory: home,
+    onFallback: () => reportDiagnosticCode('working_directory_fallback'),
+  });
+  const isImplicitWorkingDirectory = draftDirectories.isImplicitWorkingDirectory.bind(draftDirectories);
+  const claudeSessions = new ClaudeSdkMessageSource();
+  const codexThreads = new CodexThreadReader({ registry, codexHome, homeDirectory: home, inheritedEnv: process.env });
+  exit.onExit(() => Promise.all([claudeSessions.close(), codexThreads.close()]));
+  const ownership = new SessionOwnershipStore(userData);
+  const temporarySessions = new TemporarySessionRegistry();
+  const history = createDefaultHistoryOperations({
+    homeDirectory: home,
+    codexHome,
+    userDataDirectory: userData,
+    claudeMessages: claudeSessions,
+    codexThreads,
+    ownership,
+    isImplicitWorkingDirectory,
+    createResourceResolver: (session, owner) => resources.createOutputResolver(owner, session),
+    createInlineMediaResolver: (session, owner) => resources.createInlineMediaResolver(owner, session),
+    remoteRequests: { current: () => undefined, isCurrent: () => true },
+  });
+  const { index } = history;
+  const findSession = async ({ vendorType, nativeSessionId }: SessionRef) =>
+    index.findSession(vendorType, nativeSessionId, account.id());
+  const projectStore = createProjectStore(userData);
+  const projects = new ProjectCoordinator({ store: projectStore, sessionIndex: index });
+  const tree = new WorkingDirectoryTree({
+    resources,
+    homeDirectory: home,
+    resolveWorkingDirectory: async (session) => (await findSession(session))?.workingDirectory,
+  });
+
+  // ---- Models and what the user has chosen ----
+
+  const catalog = new ModelCatalogCoordinator({ repository: new ModelCatalogRepository(userData), secrets });
+  const suppliers = new SupplierSelectionPort({ coordinator: catalog, currentAccountContext });
+  const permissions = new PermissionPreferencesStorage(userData, noRemoteAccess);
+  const resolveDefaultPermissionMode = async () => (await permissions.read(account.requiredId())).defaultPermissionMode;
+  const mcpPreferences = new SessionMcpPreferences(new SessionMcpPreferencesStorage(userData), account.id);
+  const existingSessions = new ExistingSessionContextResolver({
+    findSession,
+    findStoredSelection: async (session) => catalog.findSessionSelection(account.requiredId(), session),
+    async findProjectRoot(session, workingDirectory) {
+      const accountId = account.requiredId();
+      const owned = (await ownership.read(accountId)).sessions.find((entry) => isSameSession(entry.session, session));
+      return owned?.projectRoot ?? projects.findRootForDirectory(accountId, workingDirectory);
+    },
+    resolveDefaultPermissionMode,
+    catalog: suppliers,
+  });
+  const subscription = new SubscriptionCredentialProvider({
+    apiBaseUrl: apiBase,
+    fetch,
+    getAuthentication: currentAccountContext,
+  });
+  const telemetry = new MessageTelemetry({ apiBase, fetch, suppliers, currentAccountContext });
+
+  // ---- The agents ----
+
+  const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
+  exit.onExit(bindPowerMonitor(services.power, lifecycle));
+  const modelBridge = new LocalModelBridgeProcessManager({
+    command: [process.execPath, join(PROGRAMS, 'model-bridge/main.ts')],
+    workingDirectory: home,
+  });
+  exit.onExit(() => modelBridge.shutdown());
+  const launchPort = new CompositeNativeLaunch({
+    resolvers: {
+      resolveResource: (path, kind) => withOwner((owner) => resources.createOutputResolver(owner)(path, kind)),
+      resolveInlineMedia: (media) => withOwner((owner) => resources.createInlineMediaResolver(owner)(media)),
+    },
+    diagnostics,
+    codexHome,
+    codexProcessManager: new CodexProcessManager(),
+    claudeSessions,
+    claudePlugins: new ClaudePlugins(),
+    loadClaudeSkillDisplayNames: async () => undefined,
+    claudeSystemPromptAppend,
+    claudeSubagentSystemPromptAppend,
+    claudeBuiltInMcpServers: [
+      {
+        key: 'varlune_products',
+        transport: 'stdio',
+        command: process.execPath,
+        args: [join(PROGRAMS, 'product-mcp-server/main.ts')],
+      },
+    ],
+    localModelBridge: modelBridge,
+  });
+  const withOwner = <T>(resolve: (owner: MessageOwner) => T): T | undefined => {
+    const owner = account.context()?.windowId;
+    return owner === undefined ? undefined : resolve(owner);
+  };
+
+  // ---- Live sessions ----
+
+  const hooks = createSessionHooks({
+    account,
+    index,
+    ownership,
+    temporarySessions,
+    catalog,
+    snapshotOf: (session) => execution.getRuntimeSnapshot(session),
+    publishIndex,
+  });
+  let execution!: SessionExecutionController;
+  const interaction = new InteractionOperations({
+    revisionClock,
+    catalog: suppliers,
+    existingSessions,
+    defaultWorkingDirectory: draftDirectories,
+    getCapabilities: () => ({
+      claude_code: registry.getCapabilities('claude_code'),
+      codex: registry.getCapabilities('codex'),
+    }),
+    currentRemoteCaller: () => undefined,
+    onDraftAcceptedSelection: hooks.onDraftAcceptedSelection,
+    inputFiles: resources,
+    composerCommands: { list: async () => [] },
+    createExecution(ports) {
+      execution = new SessionExecutionController({
+        ...ports,
+        ...hooks,
+        revisionClock,
+        outlet,
+        diagnostics,
+        lifecycle,
+        features: [],
+        resources,
+        commands: {
+          resolve: () => Promise.reject(new LocalCliOperationError('protocol', 'unsupported_capability')),
+        },
+        nativeInputMapper: new NativeInputMapper<MessageOwner>({ resources }),
+        limitGate: new SubscriptionLimitGate(subscription),
+        resolveDefaultPermissionMode,
+        remoteAdmission: noRemoteAccess,
+        recordMessageSent: (message) => telemetry.recordMessageSent(message),
+        runtimeFactory: new NativeRuntimeFactory({
+          credentialResolver: new CompositeCredentialResolver({
+            supplierSelectionPort: suppliers,
+            subscriptionProvider: subscription,
+            modelCatalog: catalog,
+            getAccountId: account.id,
+          }),
+          launchPort,
+          diagnostics,
+        }),
+        managedCliRegistry: registry,
+        catalog: suppliers,
+        existingSessions,
+        sessionMcpPreferences: mcpPreferences,
+        limitErrorEnricher: new LimitErrorEnricher(subscription),
+      });
+      return execution;
+    },
+  });
+  exit.onExit(modelBridge.subscribeInvalidation((run) => execution.configuration.handleBridgeInvalidation(run)));
+  const credentialChanges = new CredentialChangeCoordinator({
+    clearCredentialCache: () => subscription.clear(),
+    markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
+  });
+  const mutations = new SessionMutationService({
+    native: new NativeSessionMutations({
+      claude: claudeSessions,
+      codex: codexThreads,
+      remoteAdmission: noRemoteAccess,
+    }),
+    index,
+    runtime: execution,
+    remoteAdmission: noRemoteAccess,
+    deletionRuntime: interaction,
+    claudeArchive: history.archiveMetadata!,
+    ownership,
+    forkModelSelection: {
+      async inherit(accountId, source, target) {
+        const authorization = account.context();
+        if (authorization?.accountId !== accountId) throw new Error('authentication_required');
+        await catalog.inheritSessionSelection(authorization, source, target);
+      },
+    },
+    onIndexInvalidated: publishIndex,
+  });
+
+  // ---- The way to the user ----
+
+  const notifications = new SessionNotifications({
+    userDataDirectory: userData,
+    mainWindow,
+    host,
+    sessionIndex: index,
+    notices: services.notices,
+    taskbar: { setOverlay: () => Promise.reject(new Error('unsupported')) },
+    getRuntimeSnapshot: (session) => execution.getRuntimeSnapshot(session),
+    listMessages: (request, owner, accountId) => history.history.listMessages(request, owner, accountId),
+  });
+  outlet.setSink(
+    createEventSink({
+      account,
+      execution,
+      temporarySessions,
+      index,
+      ownership,
+      notifications,
+      subscription,
+      host,
+      publishIndex,
+    }),
+  );
+  exit.onExit(
+    serveModelCatalog({
+      surface: host.surface,
+      mainWindow,
+      currentAccountContext,
+      coordinator: catalog,
+      deletionRuntime: createDeletionRuntime(execution),
+      fetch,
+    }),
+  );
+  host.registerRequestHandlers({
+    operations: {
+      ...createChatOperations({
+        interaction,
+        execution,
+        history,
+        temporarySessions,
+        mutations,
+        projects,
+        notifications,
+        permissions,
+        credentialChanges,
+      }),
+      ...createTemporarySessionOperations({
+        account,
+        interaction,
+        permissions,
+        temporarySessions,
+        index,
+        resources,
+        publishIndex,
+      }),
+      ...createProjectOperations({ projects, sessionIndex: index, opener: services.opener }),
+      ...createSessionPinOperations({
+        store: createSessionPinStore(userData),
+        projects: projectStore,
+        sessionIndex: index,
+        isImplicitWorkingDirectory,
+        isTemporary: (accountId, session) => temporarySessions.isTemporary(accountId, session),
+      }),
+      ...createResourceOperations({
+        resources,
+        tree,
+        sessionIndex: index,
+        openPath: (path) => services.opener.openPath(path),
+        applications: createApplicationCatalog(services.opener),
+      }),
+      ...notifications.operations,
+    },
+    onAuthenticationAuthorized(authorization) {
+      notifications.signedIn(authorization);
+      desktop.signedIn();
+    },
+    clearPendingForWindow(closed) {
+      tree.revokeWindow(closed.windowId);
+      void resources.revokeWindow(closed.windowId);
+      permissions.clearCache();
+      mcpPreferences.clear();
+      catalog.clearAccountScope();
+      notifications.signedOut(closed);
+      subscription.clear();
+      credentialChanges.clear();
+    },
+    async stopAll() {
+      index.clearTemporarySessionProjections();
+      temporarySessions.clear();
+      tree.clear();
+      await modelBridge.stopAfter(() =>
+        Promise.allSettled([
+          provisioning.upgrades.cancelAndReset(),
+          interaction.stopAll(),
+          lifecycle.stopAll(),
+          codexThreads.close(),
+          resources.clear(),
+        ]),
+      );
+    },
+  });
+  exit.onExit(() => host.stopAll());
+}

@@ -1,0 +1,69 @@
+import type { PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { ExecutionSelection } from '#shared-types/local-cli-chat/snapshots.ts';
+import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
+import type { SessionIndex, SessionOwnershipStore, TemporarySessionRegistry } from '../history/index.ts';
+import type { AcceptedDraftSelection } from '../interaction/draft-operations.ts';
+import type { ResolvedSession } from '../interaction/session-execution-controller.ts';
+import type { ModelCatalogCoordinator } from '../model-catalog/index.ts';
+import type { CurrentAccount } from './account.ts';
+
+export interface SessionHooksOptions {
+  account: CurrentAccount;
+  index: Pick<SessionIndex, 'reload' | 'projectAcceptedSession'>;
+  ownership: Pick<SessionOwnershipStore, 'upsert'>;
+  temporarySessions: Pick<TemporarySessionRegistry, 'acceptDraft'>;
+  catalog: Pick<ModelCatalogCoordinator, 'recordCommittedSelection'>;
+  snapshotOf: (session: SessionRef) => Parameters<TemporarySessionRegistry['acceptDraft']>[0]['snapshot'];
+  publishIndex: (indexRevision: string) => void;
+}
+
+/** What the host remembers when a session becomes real. Of temporary ones it remembers nothing. */
+export function createSessionHooks(options: SessionHooksOptions) {
+  const { account, index, ownership, temporarySessions, catalog, snapshotOf, publishIndex } = options;
+
+  const rememberSelection = async (session: SessionRef, selection: ExecutionSelection): Promise<void> => {
+    const authorization = account.context();
+    if (!authorization) throw new Error('authentication_required');
+    await catalog.recordCommittedSelection(authorization, session, selection);
+  };
+
+  return {
+    async onNativeSessionResolved({ operation, persistenceMode, ...owned }: ResolvedSession): Promise<void> {
+      const accountId = account.requiredId();
+      if (persistenceMode === 'ephemeral') return;
+      // A new session is the account's when the agent has taken its first message.
+      if (operation === 'start') return reportDiagnosticCode('session_resolved');
+      await ownership.upsert(accountId, owned);
+      publishIndex(await index.reload());
+    },
+
+    async onDraftAcceptedSelection(accepted: AcceptedDraftSelection): Promise<void> {
+      const { draftId, session, selection, workingDirectory, projectRoot, title, persistenceMode } = accepted;
+      const accountId = account.requiredId();
+      const listed = { session, title, workingDirectory };
+      if (persistenceMode === 'ephemeral') {
+        temporarySessions.acceptDraft({ draftId, ...listed, snapshot: snapshotOf(session) });
+        const temporary = { ...listed, persistenceMode, temporaryState: 'active' } as const;
+        publishIndex(await index.projectAcceptedSession(accountId, temporary));
+        return;
+      }
+      await ownership.upsert(accountId, {
+        session,
+        workingDirectory,
+        ...(projectRoot !== undefined && { projectRoot }),
+      });
+      publishIndex(await index.projectAcceptedSession(accountId, listed));
+      await rememberSelection(session, selection);
+    },
+
+    async onExecutionSelectionCommitted(choice: {
+      session: SessionRef;
+      selection: ExecutionSelection;
+      persistenceMode: PersistenceMode;
+    }): Promise<void> {
+      if (choice.persistenceMode === 'persistent') await rememberSelection(choice.session, choice.selection);
+    },
+
+    onPersistenceDiagnostic: () => reportDiagnosticCode('selection_persistence_failed'),
+  };
+}

@@ -1,0 +1,94 @@
+import {
+  authenticationRequiredResult,
+  errorResult,
+  invalidRequestResult,
+  succeeded,
+} from '#shared-types/local-cli-chat/errors.ts';
+import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import type { endTemporarySessionResultCodec } from '#shared-types/local-cli-chat/results.ts';
+import type { Infer } from '#shared-types/codec.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { type SessionIndex, SingleFlightOperations, type TemporarySessionRegistry } from '../history/index.ts';
+import type { InteractionOperations } from '../interaction/interaction-operations.ts';
+import type { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
+import type { GuardedOperations } from '../ipc/guarded-surface.ts';
+import type { LocalResourceRegistry } from '../resources/index.ts';
+import type { CurrentAccount } from './account.ts';
+
+type EndTemporarySessionResult = Infer<typeof endTemporarySessionResultCodec>;
+
+export interface TemporarySessionOperationsOptions {
+  account: CurrentAccount;
+  interaction: InteractionOperations;
+  permissions: PermissionPreferencesStorage;
+  temporarySessions: TemporarySessionRegistry;
+  index: Pick<SessionIndex, 'reload' | 'projectAcceptedSession' | 'forgetAcceptedSessionProjection'>;
+  resources: Pick<LocalResourceRegistry, 'revokeDraft' | 'revokeSession'>;
+  publishIndex: (indexRevision: string) => void;
+}
+
+/** New chats and what is special about those that leave nothing behind. */
+export function createTemporarySessionOperations(options: TemporarySessionOperationsOptions) {
+  const { account, interaction, permissions, temporarySessions, index, resources, publishIndex } = options;
+  const endings = new SingleFlightOperations<EndTemporarySessionResult>();
+
+  const end = async (accountId: string, session: SessionRef): Promise<EndTemporarySessionResult> => {
+    const beginning = temporarySessions.beginEnding(accountId, session);
+    if (beginning === 'ended') return succeeded({ status: 'ended' });
+    if (beginning === 'missing') return invalidRequestResult();
+    const history = temporarySessions.getHistory(accountId, session);
+    if (history) {
+      const { title, workingDirectory } = history;
+      const ending = {
+        session,
+        title,
+        workingDirectory,
+        persistenceMode: 'ephemeral',
+        temporaryState: 'ending',
+      } as const;
+      publishIndex(await index.projectAcceptedSession(accountId, ending));
+    }
+    const isClean = await interaction.execution
+      .endTemporaryRuntime(session)
+      .then((hasEnded) => hasEnded && resources.revokeSession(session))
+      .catch(() => false);
+    if (!isClean) {
+      temporarySessions.failEnding(accountId, session);
+      return succeeded({ status: 'cleanup_failed', error: cleanupFailed().error });
+    }
+    temporarySessions.completeEnding(accountId, session);
+    index.forgetAcceptedSessionProjection(accountId, session);
+    publishIndex(await index.reload());
+    return succeeded({ status: 'ended' });
+  };
+
+  return {
+    /** The page's chats begin with the mode that the account has chosen. */
+    async createDraftSession(input, { accountId, authEpoch }) {
+      const { defaultPermissionMode } = await permissions.read(accountId);
+      const request = { ...input, permissionMode: defaultPermissionMode };
+      const created = await interaction.drafts.createDraftSession(request, input.workingDirectory, accountId);
+      if (account.context()?.authEpoch !== authEpoch) return authenticationRequiredResult();
+      if (created.ok) temporarySessions.rememberDraft(accountId, authEpoch, created.data);
+      return created;
+    },
+
+    async discardTemporaryDraft({ draftId }, { accountId }) {
+      const isTemporary = interaction.drafts.get(draftId)?.persistenceMode === 'ephemeral';
+      if (!isTemporary || !temporarySessions.ownsDraft(accountId, draftId)) return invalidRequestResult();
+      if (!(await resources.revokeDraft(draftId))) return cleanupFailed();
+      if (!interaction.drafts.discardTemporaryDraft(draftId)) return invalidRequestResult();
+      temporarySessions.discardDraft(accountId, draftId);
+      return succeeded(undefined);
+    },
+
+    submitMessage: (input, { accountId, authEpoch, windowId, lease }) =>
+      temporarySessions.submitMessage(accountId, authEpoch, input, () =>
+        interaction.submitMessage(input, windowId, lease),
+      ),
+
+    endTemporarySession: ({ session }, { accountId }) => endings.run(accountId, session, () => end(accountId, session)),
+  } satisfies GuardedOperations<LocalCliChatChannels>;
+}
+
+const cleanupFailed = () => errorResult('temporary_session_cleanup_failed', undefined, 'process', true);
