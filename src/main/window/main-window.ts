@@ -10,7 +10,7 @@ import { pushToPage } from '../page-channels.ts';
 export interface MainWindowOptions {
   readonly shell: Pick<DesktopShell, 'openWindow'>;
   readonly diagnostics: Pick<LocalCliDiagnostics, 'emit'>;
-  /** It is gone for good, not only hidden. */
+  /** It is gone for good, not only hidden. On macOS a program goes on without windows. */
   onClosed(): void;
 }
 
@@ -90,7 +90,7 @@ export class MainWindow implements MainWindowAccess {
     window.on('pageLost', (loss) => this.#reportLoss(loss));
     window.on('pageLost', endDocument('lost'));
     window.on('closed', endDocument('closed'));
-    window.on('closed', this.#options.onClosed);
+    if (process.platform !== 'darwin') window.on('closed', this.#options.onClosed);
     // The first page has loaded meanwhile.
     if (window.page !== undefined) this.#pageLoads.emit(window.page);
     this.#pushState();
