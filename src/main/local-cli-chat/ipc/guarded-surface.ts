@@ -62,6 +62,11 @@ export interface GuardedSurfaceOptions {
 
 type Work = (...values: unknown[]) => unknown;
 
+/** What a page is told of an input that its entry refuses, for the given reason, or of a wrong number of inputs. */
+export type InputRefusal = (reason?: string) => LocalCliOperationError;
+
+const invalidRequest: InputRefusal = () => new LocalCliOperationError('protocol', 'invalid_request');
+
 /** The only way of the pages into the services: every request takes the same steps, as its entry asks for them. */
 export class GuardedSurface {
   readonly #options: GuardedSurfaceOptions;
@@ -75,27 +80,36 @@ export class GuardedSurface {
     entries: Entries,
     operations: GuardedOperations<Entries>,
     openOperations: OpenOperations<Entries> = {},
+    refusal: InputRefusal = invalidRequest,
   ): void {
     for (const [name, entry] of Object.entries(entries)) {
       if (entry.kind === 'stream') continue;
       const members: object = entry.admission === 'open' ? openOperations : operations;
       const work = (members as Record<string, Work | undefined>)[name];
       this.#options.channels.handle(channelOf(family, name), async (sender, ...values) => {
-        const answer = await this.#run(entry, work, sender, values).catch((failure) => toFailedResult(name, failure));
+        const run = this.#run(entry, work, sender, values, refusal);
+        const answer = await run.catch((failure) => toFailedResult(name, failure));
         return this.#check(answer ?? unsupportedCapabilityResult(), entry.result);
       });
     }
   }
 
-  async #run(entry: Operation, work: Work | undefined, sender: Sender, values: unknown[]): Promise<unknown> {
+  async #run(
+    entry: Operation,
+    work: Work | undefined,
+    sender: Sender,
+    values: unknown[],
+    refusal: InputRefusal,
+  ): Promise<unknown> {
     const { guard, identify } = this.#options;
     const frame = identify(sender);
     const isOpen = entry.admission === 'open';
     const signedIn = frame && !isOpen ? guard.authorize(frame) : undefined;
     if (!frame || !(isOpen || signedIn)) return authenticationRequiredResult();
 
+    if (values.length !== (entry.input ? 1 : 0)) throw refusal();
     const input = entry.input?.adopt(values[0]);
-    if (values.length !== (input ? 1 : 0) || input?.success === false) return invalidRequestResult();
+    if (input?.success === false) throw refusal(input.error.message);
     const checked = input ? [input.data] : [];
     return signedIn ? this.#runLeased(entry, work, signedIn, checked) : work?.(...checked, frame);
   }

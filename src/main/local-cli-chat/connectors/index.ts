@@ -1,0 +1,107 @@
+/** The MCP servers that the agents get: those of the online service, of the user and of installed plugins. */
+import type { Desktop } from '../../desktop.ts';
+import { CliOwnedConnectorDiscovery } from './cli-owned-connectors.ts';
+import { ConnectorApiClient, type ConnectorApiClientOptions } from './connector-api-client.ts';
+import { ConnectorConnectionTester } from './connector-connection-tester.ts';
+import { ConnectorCoordinator, type ConnectorCoordinatorOptions } from './connector-coordinator.ts';
+import { type ConnectorHostOptions, serveConnectors } from './connector-host.ts';
+import { ConnectorRepository } from './connector-repository.ts';
+import { type AgentServers, ConnectorRuntimeReconciler } from './connector-runtime-reconciler.ts';
+import { McpArtifactProxy, type McpArtifactProxyOptions } from './mcp-artifact-proxy.ts';
+import { McpToolDisplayNames } from './mcp-tool-display-names.ts';
+import { customMcpEnvironment, type StdioServer, wrapped } from './stdio-servers.ts';
+import { createUpstreamFetch } from './upstream-fetch.ts';
+
+export type { LocalPluginContribution } from './runtime-servers.ts';
+
+export interface ConnectorsOptions
+  extends
+    Pick<ConnectorHostOptions, 'surface'>,
+    Pick<ConnectorApiClientOptions, 'currentAccountContext'>,
+    Pick<ConnectorCoordinatorOptions, 'credentials' | 'getPluginContributions'>,
+    Pick<McpArtifactProxyOptions, 'materialize'> {
+  readonly desktop: Pick<
+    Desktop,
+    'mainWindow' | 'secrets' | 'folders' | 'onlineService' | 'provisioning' | 'diagnostics'
+  >;
+  /** The script that starts MCP servers which are programs. */
+  readonly wrapperScript: string;
+  /** The sessions; asked for when the first servers are there. */
+  agents(): AgentServers;
+}
+
+export interface Connectors {
+  /** Names for the tools and servers that agents report. */
+  readonly displayNames: McpToolDisplayNames;
+  /**
+   * To be called when something else than a connector has changed what the agents get: a plugin, or the key of the
+   * subscription. Answers when the sessions at rest have taken it over, with `waitForApplied` when all have.
+   */
+  refreshRuntime(options?: { waitForApplied?: boolean }): Promise<number | undefined>;
+  /** To be called when a sign-in has ended, once its sessions are being stopped. */
+  clearAccountScope(): void;
+  close(): Promise<void>;
+}
+
+const APPLIED_MS = 60_000;
+
+/** Opens the connectors to the pages, and the way of the agents to the servers behind them. */
+export async function startConnectors(options: ConnectorsOptions): Promise<Connectors> {
+  const { desktop, surface, currentAccountContext, credentials, getPluginContributions, wrapperScript } = options;
+  const { mainWindow, secrets, folders, onlineService, provisioning, diagnostics } = desktop;
+  const { registry, runtime } = provisioning;
+
+  const upstreamFetch = createUpstreamFetch(onlineService.certificateAuthority);
+  const proxy = new McpArtifactProxy({
+    fetchImplementation: upstreamFetch,
+    materialize: options.materialize,
+    onDiagnostic: (event) => diagnostics.emit(event),
+  });
+  await proxy.start();
+
+  const startedPlugin = (server: StdioServer) => wrapped(server, wrapperScript);
+  const startedCustom = (server: StdioServer) => {
+    const env = customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env });
+    return wrapped({ ...server, env }, wrapperScript);
+  };
+  const displayNames = new McpToolDisplayNames();
+  const reconciler = new ConnectorRuntimeReconciler({
+    credentials,
+    agents: {
+      applyMcpRuntimeConfigurationChange: (configuration) =>
+        options.agents().applyMcpRuntimeConfigurationChange(configuration),
+      waitForMcpRuntimeConfiguration: (awaited) => options.agents().waitForMcpRuntimeConfiguration(awaited),
+    },
+    proxy,
+    displayNames,
+    startedCustom,
+    startedPlugin,
+    currentAccountContext,
+  });
+  const coordinator = new ConnectorCoordinator({
+    api: new ConnectorApiClient({ ...onlineService, currentAccountContext }),
+    repository: new ConnectorRepository(folders.userData),
+    secrets,
+    cliOwned: new CliOwnedConnectorDiscovery({ homeDirectory: folders.home, registry }),
+    tester: new ConnectorConnectionTester({ fetch: upstreamFetch, startedCustom }),
+    reconciler,
+    credentials,
+    getPluginContributions,
+  });
+  serveConnectors({ surface, mainWindow, coordinator });
+
+  return {
+    displayNames,
+    async refreshRuntime({ waitForApplied = false } = {}) {
+      const caller = currentAccountContext();
+      if (!caller) return undefined;
+      const { authEpoch } = caller;
+      const revision = await coordinator.refreshRuntime(caller);
+      if (!waitForApplied || revision === undefined) return revision;
+      await options.agents().waitForMcpRuntimeConfiguration({ revision, authEpoch, timeoutMs: APPLIED_MS });
+      return revision;
+    },
+    clearAccountScope: () => reconciler.clearAccountScope(),
+    close: () => proxy.close(),
+  };
+}

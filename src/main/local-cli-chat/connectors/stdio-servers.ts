@@ -1,0 +1,80 @@
+/** How MCP servers that are programs on this computer are started. */
+import type { RuntimeMcpServer } from '../interaction/native-runtime.ts';
+
+export interface StdioServer {
+  /** The name by which the agents know it. */
+  readonly key: string;
+  readonly command: string;
+  readonly args?: readonly string[];
+  readonly env?: Readonly<Record<string, string>>;
+}
+
+export type StartedServer = Extract<RuntimeMcpServer, { transport: 'stdio' }> & { env: Record<string, string> };
+
+/** A script starts the server the same way on every system; the host's own runtime is always there to run it. */
+export const wrapped = ({ key, command, args = [], env }: StdioServer, script: string): StartedServer => ({
+  key,
+  transport: 'stdio',
+  command: process.execPath,
+  args: [script],
+  env: {
+    ...env,
+    VARLUNE_INTERNAL_MCP_STDIO_COMMAND: command,
+    VARLUNE_INTERNAL_MCP_STDIO_ARGS: JSON.stringify(args),
+    VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: key,
+  },
+});
+
+// ---- What a server of the user's own gets of the host's environment ----
+
+export interface CustomMcpEnvironmentOptions {
+  /** Where the private runtime has its commands. */
+  readonly runtimeFolder: string;
+  readonly customEnv?: Readonly<Record<string, string>>;
+  readonly baseEnv?: NodeJS.ProcessEnv;
+  readonly platform?: NodeJS.Platform;
+}
+
+const POSIX_VARIABLES = ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER'];
+const WINDOWS_VARIABLES = [
+  'APPDATA',
+  'HOMEDRIVE',
+  'HOMEPATH',
+  'LOCALAPPDATA',
+  'PATH',
+  'PROCESSOR_ARCHITECTURE',
+  'SYSTEMDRIVE',
+  'SYSTEMROOT',
+  'TEMP',
+  'USERNAME',
+  'USERPROFILE',
+  'PROGRAMFILES',
+];
+
+export function customMcpEnvironment({
+  runtimeFolder,
+  customEnv = {},
+  baseEnv = process.env,
+  platform = process.platform,
+}: CustomMcpEnvironmentOptions): Record<string, string> {
+  const isWindows = platform === 'win32';
+  const separator = isWindows ? ';' : ':';
+  /** Windows does not tell letter cases apart. */
+  const sameName = (name: string): string => (isWindows ? name.toUpperCase() : name);
+  const valueIn = (env: object, name: string): string | undefined =>
+    Object.entries(env).find(([key]) => sameName(key) === name)?.[1] as string | undefined;
+
+  const own = new Set(Object.keys(customEnv).map(sameName));
+  const inherited = (isWindows ? WINDOWS_VARIABLES : POSIX_VARIABLES).flatMap((name) => {
+    const value = valueIn(baseEnv, name);
+    const isFunction = value?.startsWith('()');
+    return value === undefined || isFunction || own.has(name) ? [] : [[name, value] as const];
+  });
+  const env: Record<string, string> = { ...Object.fromEntries(inherited), ...customEnv };
+
+  const pathName = Object.keys(env).find((name) => sameName(name) === 'PATH') ?? 'PATH';
+  const folders = [runtimeFolder, ...(env[pathName] ?? '').split(separator)].filter(Boolean);
+  const isFirst = (folder: string, place: number): boolean =>
+    folders.findIndex((other) => sameName(other) === sameName(folder)) === place;
+  return { ...env, [pathName]: folders.filter(isFirst).join(separator) };
+}
