@@ -25,6 +25,9 @@ for (const event of ['uncaughtException', 'unhandledRejection']) {
   process.on(event, (error) => console.error('[Host]', error));
 }
 
+// In a container everybody is root; anywhere else Claude Code refuses to work for it.
+if (process.getuid?.() === 0) process.env.IS_SANDBOX ??= '1';
+
 try {
   makeWritable(profile);
   if (options.profile !== undefined) moveHome(join(profile, 'home'));
