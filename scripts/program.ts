@@ -26,7 +26,7 @@ for (const event of ['uncaughtException', 'unhandledRejection']) {
 }
 
 // In a container everybody is root; anywhere else Claude Code refuses to work for it.
-if (process.getuid?.() === 0) process.env.IS_SANDBOX ??= '1';
+if (process.getuid?.() === 0) process.env.IS_SANDBOX = '1';
 
 try {
   makeWritable(profile);
