@@ -131,7 +131,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     certificateFile: trust.findInternalCaCertificate,
     onChange: () => tray.refresh(),
   });
-  exit.onExit(() => daemon.stop());
+  exit.onExit(() => daemon.close());
 
   const publish: Publish = (stream, payload) => {
     mainWindow.push(channelOf('desktop', stream), payload);

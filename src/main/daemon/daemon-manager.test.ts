@@ -45,7 +45,8 @@ test('a daemon that runs is taken over by the next start, unless it is of anothe
   await first.start();
   const { pid } = first.currentStatus;
   expect(first.currentStatus).toMatchObject({ running: true, healthy: true, version: '1.0.0', wssConnected: true });
-  first.dispose();
+  // The program dies here: nobody watches the daemon any more.
+  first.setAutoRestart(false);
 
   const second = manage();
   await second.start();
@@ -125,6 +126,14 @@ test('what was told to stop does not come back, and nothing of it is left', asyn
   const { pid } = manager.currentStatus;
   await manager.stop();
   expect(() => process.kill(-pid!, 0)).toThrow('ESRCH');
+});
+
+test('a page that asks for the daemon while the program ends gets none', async () => {
+  release();
+  const manager = manage();
+  await manager.start();
+  await Promise.all([manager.close(), manager.start(), manager.restart()]);
+  expect(await daemons()).toEqual([]);
 });
 
 test('a runtime that does not start keeps nobody from ending', async () => {

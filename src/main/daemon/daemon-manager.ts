@@ -69,7 +69,7 @@ export class DaemonManager {
   /** The daemon that is watched. */
   #daemon: RunningDaemon | undefined;
   #isWanted = false;
-  #isDisposed = false;
+  #isClosed = false;
   /** When it was restarted by itself lately. */
   #restarts: number[] = [];
   /** Calls off what is due next: a health check, a restart or a look for another daemon. */
@@ -141,16 +141,14 @@ export class DaemonManager {
     });
   }
 
-  /** Lets the daemon alone, whatever it does. */
-  dispose(): void {
-    this.#isDisposed = true;
-    this.#isWanted = false;
-    this.#cancelNext();
-    this.#daemon = undefined;
+  /** Stops the daemon for good: a page that still asks for it gets none. */
+  close(): Promise<void> {
+    this.#isClosed = true;
+    return this.stop();
   }
 
   async #start(): Promise<void> {
-    if (this.#isDisposed) return;
+    if (this.#isClosed) return;
     this.#isWanted = true;
     if (this.#daemon?.child) return;
     const running = await this.#findRunning();
@@ -164,7 +162,6 @@ export class DaemonManager {
   }
 
   async #stop(): Promise<void> {
-    if (this.#isDisposed) return;
     this.#isWanted = false;
     this.#cancelNext();
     const daemon = this.#daemon ?? (await this.#findRunning());
@@ -261,7 +258,7 @@ export class DaemonManager {
     const { healthy, port } = this.#status;
     if (healthy) console.log(`[daemon] daemon log url: http://localhost:${port}`);
     else if (this.#daemon) console.warn('[daemon] daemon 已启动，但暂未获取到 health 页面端口');
-    this.#checkLater();
+    if (this.#daemon) this.#checkLater();
   }
 
   async #untilHealthy(): Promise<void> {
@@ -383,7 +380,6 @@ export class DaemonManager {
 
   #next(ms: number, task: () => Promise<unknown>): void {
     this.#cancelNext();
-    if (this.#isDisposed) return;
     this.#cancelNext = this.#clock.after(ms, () => {
       task().catch((error: unknown) => console.warn('[daemon] 自动重启失败:', errorMessage(error)));
     });
