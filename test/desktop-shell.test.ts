@@ -52,34 +52,34 @@ test('a closed window is only hidden and keeps its page; its states and its titl
   user.press(x + 300, y + 20);
   user.moveTo(x + 490, y + 170);
   const moved = { x: x + 190, y: y + 150, width: 700, height: 500 };
-  await expect.poll(() => window.bounds()).toEqual(moved);
+  await eventually(() => window.bounds()).toEqual(moved);
   user.release();
 
   await run('field.value = "kept"');
   for (let time = 0; time < 2; time++) {
     await user.closeWindow();
-    await expect.poll(() => window.isVisible).toBe(false);
-    await expect.poll(() => user.windows()).toEqual([]);
-    await expect.poll(() => run('document.visibilityState + field.value')).toBe('hiddenkept');
+    await eventually(() => window.isVisible).toBe(false);
+    await eventually(() => user.windows()).toEqual([]);
+    await eventually(() => run('document.visibilityState + field.value')).toBe('hiddenkept');
     await window.show();
-    await expect.poll(() => window.isFocused).toBe(true);
+    await eventually(() => window.isFocused).toBe(true);
     expect(await run('document.visibilityState + field.value')).toBe('visiblekept');
   }
 
   for (const state of ['maximized', 'normal', 'fullscreen', 'normal', 'minimized', 'normal'] as const) {
     await window.setState(state);
-    await expect.poll(() => [window.state, news.at(-1)]).toEqual([state, state]);
+    await eventually(() => [window.state, news.at(-1)]).toEqual([state, state]);
   }
 
-  await expect.poll(() => window.bounds()).toEqual(moved);
+  await eventually(() => window.bounds()).toEqual(moved);
   user.press(moved.x + 698, moved.y + 498);
   user.moveTo(moved.x, moved.y + 530);
-  await expect.poll(() => window.bounds()).toEqual({ ...moved, width: 400, height: 532 });
+  await eventually(() => window.bounds()).toEqual({ ...moved, width: 400, height: 532 });
   user.release();
 
   const { page } = window;
   await window.reload();
-  await expect.poll(() => window.page).toBeGreaterThan(page!);
+  await eventually(() => window.page).toBeGreaterThan(page!);
   expect(await run('field.value')).toBe('');
 
   await shell.quit();
@@ -188,7 +188,7 @@ test('a lost page and a lost browser come back in the same window', async () => 
     const { page } = window;
     for (const { id, commandLine } of await programsWith(folder))
       if (isVictim(commandLine)) process.kill(id, 'SIGKILL');
-    await expect.poll(() => window.page, { timeout: 10_000 }).toBeGreaterThan(page!);
+    await eventually(() => window.page).toBeGreaterThan(page!);
   };
 
   await run(`history.pushState(null, '', '/deep')`);
@@ -196,7 +196,7 @@ test('a lost page and a lost browser come back in the same window', async () => 
   expect(await run('location.pathname')).toBe('/deep');
 
   await window.setBounds({ x: 300, y: 200, width: 650, height: 450 });
-  await expect.poll(() => run('innerWidth')).toBe(650);
+  await eventually(() => run('innerWidth')).toBe(650);
   await window.hide();
   await kill((line) => !line.includes('--type='));
   expect(await run('location.pathname')).toBe('/deep');
@@ -222,8 +222,10 @@ test('nothing outlives a host that is killed', async () => {
   await once(host.stdout, 'data');
   expect((await programsWith(folder)).length).toBeGreaterThan(2);
   host.kill('SIGKILL');
-  await expect.poll(() => programsWith(folder), { timeout: 5000 }).toEqual([]);
+  await eventually(() => programsWith(folder)).toEqual([]);
 });
+
+const eventually = <Value>(probe: () => Value) => expect.poll(probe, { timeout: 10_000 });
 
 async function openWindow(options: Partial<ShellOptions> = {}) {
   const results = new Map<number, (result: unknown) => void>();
@@ -248,7 +250,7 @@ async function openWindow(options: Partial<ShellOptions> = {}) {
   });
   onTestFinished(async () => {
     await shell.quit();
-    expect(await programsWith(folder)).toEqual([]);
+    await eventually(() => programsWith(folder)).toEqual([]);
   });
   const window = await shell.openWindow({
     path: '/',

@@ -20,7 +20,7 @@ export interface BrowserOptions extends FlagOptions {
 const START_TIMEOUT_MS = 30_000;
 const END_TIMEOUT_MS = 5000;
 
-/** One running browser process. It ends by itself when this program dies, as its pipe then breaks. */
+/** One running browser process. */
 export class Browser {
   readonly session: Session;
   /** Settles when the process is gone, or at least its pipe. */
@@ -58,9 +58,9 @@ export class Browser {
     await rm(portFile, { force: true });
 
     // Without a window of its own the browser also stays when the last window closes.
-    const flags = ['--remote-debugging-pipe', '--no-startup-window'];
+    const flags = ['--no-startup-window'];
     if (options.debugPort !== undefined) flags.push(`--remote-debugging-port=${options.debugPort}`);
-    const process = launch(options, flags, ['ignore', 'ignore', 'ignore', 'pipe', 'pipe']);
+    const process = launch(options, flags);
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
       await boundedWait(Promise.race([pipe.browser.send('Browser.getVersion'), failureOf(process)]), START_TIMEOUT_MS);
@@ -73,6 +73,10 @@ export class Browser {
       await end(process);
       throw error;
     }
+  }
+
+  get isGone(): boolean {
+    return this.#pipe.isClosed;
   }
 
   /** -1 when a signal ended it. */
@@ -122,7 +126,7 @@ export class Browser {
 
   /** Only a second start of the program with the same profile gives a window without tabs and address bar. */
   #launchWindow(url: string): Promise<never> {
-    const launcher = launch(this.#options, [`--app=${url}`], 'ignore');
+    const launcher = launch(this.#options, [`--app=${url}`]);
     this.#launchers.add(launcher);
     launcher.once('exit', () => this.#launchers.delete(launcher));
     return failureOf(launcher);
@@ -153,13 +157,12 @@ export class Browser {
   }
 }
 
-type Stdio = 'ignore' | ('ignore' | 'pipe')[];
-
-function launch(options: BrowserOptions, flags: readonly string[], stdio: Stdio): ChildProcess {
-  // A group of its own: the interrupt key of a terminal must not end the windows before the host has.
-  return spawn(options.program, [...browserFlags(options), ...flags], {
+function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess {
+  return spawn(options.program, [...browserFlags(options), '--remote-debugging-pipe', ...flags], {
     env: options.environment as NodeJS.ProcessEnv,
-    stdio,
+    // The last two are the pipe. When it breaks, because this program has died, the browser ends.
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    // A group of its own: the interrupt key of a terminal must not end the windows before the host has.
     detached: true,
   });
 }
@@ -176,12 +179,17 @@ function failureOf(child: ChildProcess): Promise<never> {
 
 async function end(child: ChildProcess): Promise<void> {
   const { pid } = child;
-  if (!pid || child.exitCode !== null || child.signalCode !== null) return;
-  const exited = once(child, 'exit');
-  await boundedWait(exited, END_TIMEOUT_MS).catch(async () => {
+  if (!pid) return;
+  const isOver = child.exitCode !== null || child.signalCode !== null;
+  const exited: Promise<unknown> = isOver ? Promise.resolve() : once(child, 'exit');
+  await boundedWait(exited, END_TIMEOUT_MS).catch(() => {});
+  try {
+    // Its helpers may take longer than itself, or hang with it.
     process.kill(-pid, 'SIGKILL');
-    await exited;
-  });
+  } catch {
+    // Nothing is left of them.
+  }
+  await boundedWait(exited, END_TIMEOUT_MS).catch(() => {});
 }
 
 async function readPort(file: string): Promise<number> {

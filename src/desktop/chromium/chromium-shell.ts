@@ -6,8 +6,8 @@ import { findBrowser } from './program.ts';
 import { startTlsRelay, type TlsRelay } from './tls-relay.ts';
 
 /** A browser that is lost more often than this within the time does not come back. */
-const MOST_RESTARTS = 3;
-const RESTART_PERIOD_MS = 60_000;
+const MOST_LOSSES = 3;
+const LOSS_PERIOD_MS = 60_000;
 
 export class ChromiumShell implements DesktopShell {
   readonly #options: ShellOptions;
@@ -17,9 +17,9 @@ export class ChromiumShell implements DesktopShell {
   /** Another one after a crash. */
   #browser: Promise<Browser>;
   #debugPort: number | undefined;
-  #restarts: number[] = [];
+  #losses: number[] = [];
   #lastWindow = 0;
-  #isQuitting = false;
+  #isOver = false;
 
   private constructor(options: ShellOptions, browserOptions: BrowserOptions, relay: TlsRelay | undefined) {
     this.#options = options;
@@ -61,17 +61,18 @@ export class ChromiumShell implements DesktopShell {
   }
 
   async quit(): Promise<void> {
-    this.#isQuitting = true;
+    this.#isOver = true;
     for (const window of this.#windows) window.letGo();
     const browser = await this.#browser.catch(() => undefined);
     await browser?.end();
     this.#relay?.close();
-    this.#closeWindows();
+    const windows = Array.from(this.#windows);
+    this.#windows.clear();
+    for (const window of windows) window.markClosed();
   }
 
   async #startBrowser(): Promise<Browser> {
     const browser = await Browser.start(this.#browserOptions);
-    this.#debugPort = browser.debugPort;
     const { session } = browser;
     session.on('Target.targetDestroyed', ({ targetId }) => {
       const window = this.#windowOf(targetId);
@@ -82,26 +83,35 @@ export class ChromiumShell implements DesktopShell {
     session.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       this.#windowOf(targetId)?.losePage({ reason: status, exitCode: errorCode });
     });
-    await answerRequests(session, this.#options, (frameId) => this.#windowOf(frameId));
+    try {
+      await answerRequests(session, this.#options, (frameId) => this.#windowOf(frameId));
+    } catch (error) {
+      await browser.end();
+      throw error;
+    }
+    this.#debugPort = browser.debugPort;
     void browser.gone.then(() => this.#restart(browser));
     return browser;
   }
 
+  /** A new browser for the same windows. */
   async #restart(lost: Browser): Promise<void> {
-    if (this.#isQuitting) return;
-    const now = performance.now();
-    this.#restarts = [...this.#restarts.filter((time) => now - time < RESTART_PERIOD_MS), now];
+    if (this.#isOver) return;
     for (const window of this.#windows) window.loseBrowser({ reason: 'browser lost', exitCode: lost.exitCode });
+    const now = performance.now();
+    this.#losses = [...this.#losses.filter((time) => now - time < LOSS_PERIOD_MS), now];
     this.#browser = lost.end().then(() => {
-      if (this.#restarts.length > MOST_RESTARTS) throw new Error('the browser ends again and again');
+      if (this.#losses.length > MOST_LOSSES) throw new Error('the browser ends again and again');
       return this.#startBrowser();
     });
+    let browser: Browser | undefined;
     try {
-      const browser = await this.#browser;
+      browser = await this.#browser;
       for (const window of Array.from(this.#windows)) await this.#fill(window, browser);
     } catch (error) {
-      if (this.#isQuitting) return;
-      this.#closeWindows();
+      // One that is lost meanwhile is replaced in its turn.
+      if (this.#isOver || browser?.isGone) return;
+      await this.quit();
       this.#options.onLost?.(error as Error);
     }
   }
@@ -112,11 +122,5 @@ export class ChromiumShell implements DesktopShell {
 
   #windowOf(targetId: string): ChromiumWindow | undefined {
     return Array.from(this.#windows).find((window) => window.isMadeOf(targetId));
-  }
-
-  #closeWindows(): void {
-    const windows = Array.from(this.#windows);
-    this.#windows.clear();
-    for (const window of windows) window.markClosed();
   }
 }

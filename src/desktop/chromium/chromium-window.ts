@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { boundedWait } from '#app-shared/base/clock.ts';
+import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/disposables.ts';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import type {
@@ -210,7 +210,7 @@ export class ChromiumWindow implements ShellWindow {
 
   /** The browser is gone; another one will be attached. */
   loseBrowser(loss: PageLoss): void {
-    this.#shown = Promise.withResolvers();
+    this.#expectFrame();
     this.#targetId = undefined;
     this.#page = undefined;
     this.#isFocused = false;
@@ -221,7 +221,7 @@ export class ChromiumWindow implements ShellWindow {
     if (!this.#isOpen) return;
     this.#isOpen = false;
     this.#page = undefined;
-    this.#shown = Promise.withResolvers();
+    this.#expectFrame();
     this.#shown.promise.catch(() => {});
     this.#shown.reject(new Error('the window is closed'));
     this.#emit('closed', undefined);
@@ -229,9 +229,17 @@ export class ChromiumWindow implements ShellWindow {
 
   /** Answers a page that waits. Its key proves that it is the one that the window shows. */
   async answerWaitingPage(key: string | undefined, text: string): Promise<string> {
-    const page = this.#page;
-    if (!page || page.key !== key) throw new Error('only the page of a window may ask');
-    return this.#ask(text, page);
+    // The first message of a new page may still be on its way.
+    for (let attempt = 0; attempt < 50 && this.#page?.key !== key; attempt++) await delay(10);
+    if (!this.#page || this.#page.key !== key) throw new Error('only the page of a window may ask');
+    return this.#ask(text, this.#page);
+  }
+
+  /** Whoever waits for the old one goes on waiting for the new one. */
+  #expectFrame(): void {
+    const { resolve } = this.#shown;
+    this.#shown = Promise.withResolvers();
+    resolve(this.#shown.promise);
   }
 
   #ask(text: string, { number, url }: Page): Promise<string> {
@@ -301,11 +309,16 @@ export class ChromiumWindow implements ShellWindow {
 
   async #load({ page }: BrowserWindow): Promise<void> {
     this.#isLeaving = true;
-    const loaded = new Promise<void>((resolve) => page.on('Page.domContentEventFired', () => resolve()));
+    const loaded = new Promise<void>((resolve) => {
+      page.on('Page.domContentEventFired', () => {
+        // Not yet for the empty page that the window began with.
+        if (this.#page) resolve();
+      });
+    });
     const { errorText } = await page.send('Page.navigate', { url: this.#url });
     if (errorText) throw new Error(`the window cannot show its page: ${errorText}`);
     await boundedWait(loaded, LOAD_TIMEOUT_MS);
-    // Nobody goes back to the empty page that the window began with.
+    // Nobody goes back to that empty page.
     await page.send('Page.resetNavigationHistory');
   }
 

@@ -72,7 +72,9 @@ export async function answerRequests(
   await browser.send('Fetch.enable', { patterns });
   // The program's own services answer on this computer; pictures go to and come from the clipboard.
   for (const name of ['loopback-network', 'clipboard-read', 'clipboard-write']) {
-    await browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+    const granted = browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+    // A version that does not know a permission asks for none.
+    await granted.catch(() => {});
   }
 }
 

@@ -69,7 +69,7 @@ export class Pipe {
   readonly #pages = new Map<string, Session>();
   readonly #pending = new Map<number, PendingCommand & { sessionId: string | undefined }>();
   #lastId = 0;
-  #isClosed = false;
+  isClosed = false;
 
   constructor(output: Writable, input: Readable) {
     this.#output = output;
@@ -78,7 +78,7 @@ export class Pipe {
     readMessages(input, (message) => this.#take(message));
     this.closed = new Promise((resolve) => {
       input.once('close', () => {
-        this.#isClosed = true;
+        this.isClosed = true;
         this.#failPending(() => true);
         resolve();
       });
@@ -93,7 +93,7 @@ export class Pipe {
 
   send<Result>(sessionId: string | undefined, method: string, params: unknown, timeoutMs: number): Promise<Result> {
     return new Promise((resolve, reject) => {
-      if (this.#isClosed) return reject(goneError(method));
+      if (this.isClosed) return reject(goneError(method));
       const id = ++this.#lastId;
       const giveUp = (): void => {
         this.#pending.delete(id);

@@ -1,0 +1,23 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { BrowserMissingError, findBrowser } from './program.ts';
+
+test('the browser is the chosen one, else the first known one, else a line that says what to install', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'find-browser-'));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const [first, second] = [join(folder, 'first'), join(folder, 'second')];
+  mkdirSync(join(first, 'chromium'), { recursive: true }); // a folder, no program
+  mkdirSync(second);
+  for (const name of ['google-chrome', 'chromium', 'mine']) {
+    writeFileSync(join(second, name), '');
+    chmodSync(join(second, name), 0o755);
+  }
+  const PATH = `${first}:${second}`;
+
+  expect(findBrowser({ PATH })).toBe(join(second, 'chromium'));
+  expect(findBrowser({ PATH, VARLUNE_CHROMIUM: join(second, 'mine') })).toBe(join(second, 'mine'));
+  expect(() => findBrowser({ PATH, VARLUNE_CHROMIUM: '/nowhere' })).toThrow(BrowserMissingError);
+  expect(() => findBrowser({ PATH: first })).toThrow(/apt install chromium/);
+});
