@@ -68,37 +68,55 @@ function kindOf(entry: Dirent | Stats): Kind {
 
 // ---- What lies on the disk ----
 
+const QUICK_MS = 0.1;
+const PATIENCE_MS = 20;
+
+/**
+ * Asks the disk itself, which is many times quicker than through the thread pool. Once a slow disk has cost too much of
+ * the host's time, the rest is asked through the pool.
+ */
 async function examineAll(folder: TreePlace, names: string[], register: Register): Promise<FoundEntry[]> {
-  const pace = createPace();
-  const statuses = await readStatuses(names.map((name) => join(folder.canonicalPath, name)));
   const entries: FoundEntry[] = [];
-  for (const [index, outcome] of statuses.entries()) {
+  const pace = createPace();
+  let lateMs = 0;
+  let next = 0;
+  for (; next < names.length && lateMs < PATIENCE_MS; next++) {
     await pace();
-    if (outcome.status === 'fulfilled') entries.push(examine(folder, names[index]!, outcome.value, register));
-    else if (stateReason(outcome.reason) === 'changed') throw outcome.reason;
+    const place = placeIn(folder, names[next]!);
+    const began = performance.now();
+    const status = attempt(() => lstatSync(place.canonicalPath));
+    lateMs += performance.now() - began - QUICK_MS;
+    if (status) entries.push(examine(place, status, register));
   }
+  await eachOf(names.slice(next), async (name) => {
+    const place = placeIn(folder, name);
+    const status = await lstat(place.canonicalPath).catch(unlessHidden);
+    if (status) entries.push(examine(place, status, register));
+  });
   const links = entries.filter(({ kind }) => kind === 'symlink');
-  await mapWithConcurrency(links, async (link) => Object.assign(link, await followLink(link)));
+  await eachOf(links, async (link) => Object.assign(link, await followLink(link)));
   return entries;
 }
 
-function examine(folder: TreePlace, name: string, status: Stats, register: Register): FoundEntry {
-  const place = placeIn(folder, name);
+function examine(place: PlaceInFolder, status: Stats, register: Register): FoundEntry {
   const kind = kindOf(status);
   const canBeOpened = status.isFile() || status.isDirectory();
   const inspection = canBeOpened && inspectionOf(place.selectedPath, place.canonicalPath, status);
   const resource = inspection ? register(place.selectedPath, inspection) : undefined;
-  return { ...place, name, kind, expandable: kind === 'directory', resource };
+  return { ...place, kind, expandable: kind === 'directory', resource };
 }
+
+type PlaceInFolder = Omit<TreePlace, 'kind' | 'expandable'> & { name: string };
 
 function placeIn({ selectedPath, canonicalPath, repositoryRoot, gitRelativePath: way }: TreePlace, name: string) {
   const path = join(selectedPath, name);
   return {
+    name,
     selectedPath: path,
     canonicalPath: canonicalPath === selectedPath ? path : join(canonicalPath, name),
     repositoryRoot,
     gitRelativePath: way ? `${way}/${name}` : way === '' ? name : undefined,
-  };
+  } satisfies PlaceInFolder;
 }
 
 async function followLink({ selectedPath, repositoryRoot }: Pick<TreePlace, 'selectedPath' | 'repositoryRoot'>) {
@@ -113,42 +131,27 @@ async function followLink({ selectedPath, repositoryRoot }: Pick<TreePlace, 'sel
   }
 }
 
-const QUICK_MS = 0.1;
-const PATIENCE_MS = 20;
-
-/**
- * Asks the disk itself, which is many times quicker than through the thread pool. Once a slow disk has cost too much of
- * the host's time, the rest is asked through the pool.
- */
-async function readStatuses(paths: readonly string[]): Promise<PromiseSettledResult<Stats>[]> {
-  const pace = createPace();
-  const statuses: PromiseSettledResult<Stats>[] = [];
-  for (let lateMs = 0; statuses.length < paths.length && lateMs < PATIENCE_MS;) {
-    await pace();
-    const began = performance.now();
-    try {
-      statuses.push({ status: 'fulfilled', value: lstatSync(paths[statuses.length]!) });
-    } catch (reason) {
-      statuses.push({ status: 'rejected', reason });
-    }
-    lateMs += performance.now() - began - QUICK_MS;
+function attempt(ask: () => Stats): Stats | undefined {
+  try {
+    return ask();
+  } catch (failure) {
+    return unlessHidden(failure);
   }
-  return [...statuses, ...(await mapWithConcurrency(paths.slice(statuses.length), (path) => lstat(path)))];
+}
+
+/** What has just been deleted, or is kept from us, is left out. */
+function unlessHidden(failure: unknown): undefined {
+  if (stateReason(failure) === 'changed') throw failure;
 }
 
 const ENTRIES_AT_ONCE = 16;
 
-async function mapWithConcurrency<Item, Result>(
-  items: readonly Item[],
-  work: (item: Item) => Promise<Result>,
-): Promise<PromiseSettledResult<Result>[]> {
-  const outcomes: PromiseSettledResult<Result>[] = [];
-  const remaining = items.entries();
+async function eachOf<Item>(items: readonly Item[], work: (item: Item) => Promise<unknown>): Promise<void> {
+  const remaining = items.values();
   const takeOn = async (): Promise<void> => {
-    for (const [index, item] of remaining) [outcomes[index]] = await Promise.allSettled([work(item)]);
+    for (const item of remaining) await work(item);
   };
   await Promise.all(Array.from({ length: ENTRIES_AT_ONCE }, takeOn));
-  return outcomes;
 }
 
 // ---- What git tells ----
@@ -162,7 +165,7 @@ async function readChanges({ repositoryRoot, gitRelativePath }: TreePlace): Prom
 /** Nothing for a file that is new to git: it has come while we looked. */
 function deletedEntry(folder: TreePlace, { name, own, below }: ChildChange): FoundEntry | undefined {
   if ((own ?? below)?.status === 'untracked') return undefined;
-  const place = { ...placeIn(folder, name), name, virtual: true };
+  const place = { ...placeIn(folder, name), virtual: true };
   if (own) return { ...place, kind: 'file', expandable: false, git: markOf({ name, own }, true) };
   return { ...place, kind: 'directory', expandable: true, git: below && deletedFolderMark(below) };
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import {
   errorResult,
   type FailedResult,
@@ -41,7 +41,7 @@ import {
   standsFor,
   type UsableResource,
 } from './resource-records.ts';
-import { inlineMediaKey, type LocalResourceRecord, ResourceTable, trustedPathKey } from './resource-table.ts';
+import { type LocalResourceRecord, ResourceTable } from './resource-table.ts';
 import { isWithinLimits } from './staged-files.ts';
 import {
   copyStagedFile,
@@ -231,9 +231,10 @@ export class LocalResourceRegistry {
 
   /** One handle for one place, by whatever path it is reached. */
   #trust({ path, owner, ownerSession, includeDisplayPath }: TrustedPath, found: PathInspection): LocalResourceRecord {
-    const places = new Set([path, found.canonicalPath]);
-    const keys = [...places].map((place) => trustedPathKey(owner, ownerSession, place));
-    const known = keys.map((key) => this.#table.find(key)).find((record) => record && standsFor(record, path, found));
+    const names = found.canonicalPath === path ? [path] : [resolve(path), found.canonicalPath];
+    const known = names
+      .map((name) => this.#table.find(owner, ownerSession, name))
+      .find((record) => record && standsFor(record, path, found));
     const place = known ?? {
       resourceId: randomUUID(),
       owner,
@@ -245,7 +246,7 @@ export class LocalResourceRegistry {
       descriptor: describe(place, found, includeDisplayPath),
       remoteFingerprint: found.fingerprint,
     });
-    this.#table.add(record, keys);
+    this.#table.add(record, names);
     return record;
   }
 
@@ -257,7 +258,7 @@ export class LocalResourceRegistry {
       const { kind } = record.descriptor;
       const fits = expected === 'file' ? kind !== 'directory' : kind === expected;
       if (fits) return record.descriptor;
-      this.#table.revoke(record);
+      this.#table.remove(record);
       return undefined;
     };
   }
@@ -280,14 +281,13 @@ export class LocalResourceRegistry {
   }
 
   #knownMedia(owner: ResourceOwner, session: SessionRef | undefined, digest: string): LocalResourceRecord | undefined {
-    const known = this.#table.find(inlineMediaKey(owner, session, digest));
+    const known = this.#table.find(owner, session, digest);
     if (known || !session) return known;
-    const freeKey = inlineMediaKey(owner, undefined, digest);
-    const free = this.#table.find(freeKey);
+    const free = this.#table.find(owner, undefined, digest);
     if (!free) return undefined;
+    this.#table.remove(free);
     free.ownerSession = session;
-    this.#table.unindex(freeKey);
-    this.#table.add(free, [inlineMediaKey(owner, session, digest)]);
+    this.#table.add(free, [digest]);
     return free;
   }
 
@@ -315,7 +315,7 @@ export class LocalResourceRegistry {
         descriptor: buildInlineMediaDescriptor(resourceId, selectedPath, fileName, mimeType, data.length),
         ownedStorageDirectory,
       };
-      this.#table.add(record, [inlineMediaKey(owner, ownerSession, digest)]);
+      this.#table.add(record, [digest]);
       return record;
     } catch {
       void removeFolders([ownedStorageDirectory]);
@@ -406,7 +406,7 @@ export class LocalResourceRegistry {
    */
   #revoke(isConcerned: (record: LocalResourceRecord) => boolean): Promise<boolean> {
     const records = this.#table.values().filter(isConcerned);
-    for (const record of records) this.#table.revoke(record);
+    for (const record of records) this.#table.remove(record);
     const isFree = ({ ownerDraftId, ownerSession }: LocalResourceRecord) => !ownerDraftId && !ownerSession;
     return removeFolders(records.flatMap((record) => (isFree(record) ? [] : (record.ownedStorageDirectory ?? []))));
   }

@@ -1,4 +1,3 @@
-import { resolve } from 'node:path';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { sessionListKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RegisteredPath } from './resource-files.ts';
@@ -19,22 +18,35 @@ export interface LocalResourceRecord extends RegisteredPath {
   /** Holds the copy that we have made ourselves. */
   readonly ownedStorageDirectory?: string;
   /** Kept by the table. */
-  indexKeys?: string[];
+  names?: string[];
 }
 
-/** Every handle that the host has given out, findable by its id and by what it was made for. */
+type Scope = Map<string, LocalResourceRecord>;
+
+/**
+ * Every handle that the host has given out. Within the files of one owner and session a record is also found by names:
+ * by the paths that lead to it, or by the digest of its content.
+ */
 export class ResourceTable {
   readonly #records = new Map<string, LocalResourceRecord>();
-  readonly #index = new Map<string, LocalResourceRecord>();
+  readonly #scopes = new Map<string, Scope>();
 
-  /** Also for a known record that is to be found by further keys. */
-  add(record: LocalResourceRecord, keys: readonly string[] = []): void {
+  /** Also for a known record that gets further names. */
+  add(record: LocalResourceRecord, names: readonly string[] = []): void {
     this.#records.set(record.resourceId, record);
-    for (const key of keys) {
-      if (this.#index.get(key) === record) continue;
-      this.#index.set(key, record);
-      (record.indexKeys ??= []).push(key);
+    if (names.length === 0) return;
+    const key = scopeKey(record.owner, record.ownerSession);
+    const scope: Scope = this.#scopes.get(key) ?? new Map();
+    this.#scopes.set(key, scope);
+    for (const name of names) {
+      if (scope.get(name) === record) continue;
+      scope.set(name, record);
+      (record.names ??= []).push(name);
     }
+  }
+
+  find(owner: ResourceOwner, session: SessionRef | undefined, name: string): LocalResourceRecord | undefined {
+    return this.#scopes.get(scopeKey(owner, session))?.get(name);
   }
 
   get(resourceId: string): LocalResourceRecord | undefined {
@@ -51,25 +63,15 @@ export class ResourceTable {
     return [...this.#records.values()];
   }
 
-  find(key: string): LocalResourceRecord | undefined {
-    return this.#index.get(key);
-  }
-
-  unindex(key: string): void {
-    this.#index.delete(key);
-  }
-
-  revoke(record: LocalResourceRecord): void {
+  remove(record: LocalResourceRecord): void {
     this.#records.delete(record.resourceId);
-    for (const key of record.indexKeys ?? []) if (this.#index.get(key) === record) this.#index.delete(key);
+    const key = scopeKey(record.owner, record.ownerSession);
+    const scope = this.#scopes.get(key);
+    for (const name of record.names ?? []) if (scope?.get(name) === record) scope.delete(name);
+    if (scope?.size === 0) this.#scopes.delete(key);
+    record.names = undefined;
   }
 }
 
-export const trustedPathKey = (owner: ResourceOwner, session: SessionRef | undefined, path: string): string =>
-  indexKey('path', owner, session, resolve(path));
-
-export const inlineMediaKey = (owner: ResourceOwner, session: SessionRef | undefined, digest: string): string =>
-  indexKey('media', owner, session, digest);
-
-const indexKey = (kind: string, owner: ResourceOwner, session: SessionRef | undefined, name: string): string =>
-  [kind, resourceOwnerKey(owner), session ? sessionListKey(session) : 'unbound', name].join('\0');
+const scopeKey = (owner: ResourceOwner, session: SessionRef | undefined): string =>
+  `${resourceOwnerKey(owner)}\0${session ? sessionListKey(session) : ''}`;

@@ -13,7 +13,7 @@ export const openFileOnly = (path: string, access = constants.O_RDONLY): Promise
 /** Fails as the system does when the file cannot be opened. */
 export async function readTextPreviewFile(canonicalPath: string): Promise<Buffer | 'changed' | 'too_large'> {
   await using file = await openFileOnly(canonicalPath);
-  return readUnchanged(file, canonicalPath);
+  return await readUnchanged(file, canonicalPath);
 }
 
 /** Without byte-order mark and with plain line ends. Nothing when the bytes are no text. */

@@ -36,12 +36,8 @@ export async function benchWorkingDirectory(): Promise<void> {
     const askGit = () => run('git', ['status', '--porcelain=v1', '-z', '--untracked-files=all'], { cwd: repository });
     const files = FIRST_LEVEL + FOLDERS * FILES_IN_FOLDER;
     const [ours = 0, gits = 0] = await fastest(open, askGit);
-    const ratio = ours / gits;
-    console.log(
-      ours,
-      gits,
-      `${FIRST_LEVEL} entries of a repository with ${files} files: ${ratio.toFixed(2)} times git status`,
-    );
+    const ratio = (ours / gits).toFixed(2);
+    console.log(`${FIRST_LEVEL} entries of a repository with ${files} files: ${ratio} times git status`);
   } finally {
     await rm(home, { recursive: true });
   }
