@@ -65,6 +65,8 @@ server.listen(0, '127.0.0.1', () => {
   void service.watch();
 });
 for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, shutDown);
+// The host is gone, however it ended.
+process.once('disconnect', shutDown);
 
 /** Another daemon may have taken the place of this one; then the files are its own. */
 function shutDown(): void {
