@@ -1,0 +1,56 @@
+import { h, type FunctionalComponent } from 'vue';
+import type { HighlightLines } from './highlight-messages.ts';
+
+const LINES = 100;
+/** A line beyond this is broken, as the browser can only lay out whole lines. */
+const LONGEST_LINE = 20_000;
+
+export interface CodePart {
+  readonly text: string;
+  readonly firstLine: number;
+  readonly lineCount: number;
+}
+
+/**
+ * Code in pieces that are drawn and laid out by themselves, so that growing and colouring cost no more than what
+ * changes. Their texts joined are the source.
+ */
+export function codePartsOf(source: string): CodePart[] {
+  const parts: CodePart[] = [];
+  let firstLine = 0;
+  for (let start = 0; start < source.length;) {
+    let end = start;
+    let lineCount = 0;
+    while (lineCount < LINES && end < source.length) {
+      const next = source.indexOf('\n', end) + 1 || source.length;
+      if (next - end > LONGEST_LINE) {
+        if (lineCount === 0) end += LONGEST_LINE;
+        break;
+      }
+      end = next;
+      lineCount++;
+    }
+    parts.push({ text: source.slice(start, end), firstLine, lineCount });
+    firstLine += lineCount;
+    start = end;
+  }
+  return parts;
+}
+
+/** The coloured lines of each part; nothing for a source with lines that had to be broken. */
+export function colouredPartsOf(parts: readonly CodePart[], lines: HighlightLines): HighlightLines[] | undefined {
+  if (parts.some(({ lineCount }) => lineCount === 0)) return undefined;
+  return parts.map(({ firstLine, lineCount }) => lines.slice(firstLine, firstLine + lineCount));
+}
+
+/** Plain without `lines`. */
+export const CodePartView: FunctionalComponent<{ text: string; lines?: HighlightLines }> = ({ text, lines }) =>
+  h('span', { class: 'code-part' }, lines ? [lines.map(tokensOf), text.endsWith('\n') ? '\n' : ''] : text);
+CodePartView.props = ['text', 'lines'];
+
+const tokensOf = (line: HighlightLines[number], index: number) => [
+  index > 0 ? '\n' : '',
+  line.map(({ role, text }) =>
+    h('span', { class: `is-${role}`, 'data-skin-id': 'localCliMarkdownCodeBlock-syntax-token' }, text),
+  ),
+];

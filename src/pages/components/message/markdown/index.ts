@@ -1,0 +1,6 @@
+/** Message markdown for the timeline and for previews. */
+export { useFeedback } from './use-feedback.ts';
+export { default as LocalCliMarkdownCodeBlock } from './LocalCliMarkdownCodeBlock.vue';
+export { default as LocalCliMarkdownContent } from './LocalCliMarkdownContent.vue';
+export { decodeImageBytesToUrl } from './markdown-images.ts';
+export type { PathLocationRequest } from './markdown-links.ts';

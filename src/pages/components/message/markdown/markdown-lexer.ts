@@ -1,0 +1,94 @@
+/** GitHub's markdown, and what agents write beyond it. */
+import {
+  Lexer,
+  Marked,
+  type Links,
+  type MarkedToken,
+  type Token,
+  type TokenizerExtension,
+  type TokensList,
+} from 'marked';
+
+type Written<Type extends string, Members> = Members & { readonly type: Type; readonly raw: string };
+
+export type MarkdownToken =
+  | MarkedToken
+  | Written<'mathBlock' | 'mathInline', { readonly expression: string; readonly display: boolean }>
+  | Written<'fileCitation', { readonly path: string }>
+  | Written<'cjkStrongCompat', { readonly tokens: TokensList }>;
+
+/** A text made for it can keep a lexer busy for minutes. */
+export class LexerTookTooLong extends Error {}
+
+let deadline = Infinity;
+
+/** Fails with `LexerTookTooLong` after `timeLimit` milliseconds. `links` are the link definitions known already. */
+export function lexMarkdown(source: string, breaks: boolean, timeLimit: number, links: Links = {}): TokensList {
+  deadline = performance.now() + timeLimit;
+  const lexer = new Lexer({ ...defaults, breaks });
+  Object.assign(lexer.tokens.links, links);
+  return lexer.lex(source);
+}
+
+const mathOpening = /^ {0,3}(?:\\\[|\$\$)/m;
+const mathBlock = /^ {0,3}(?:\\\[([^]+?)\\\]|\$\$([^]+?)\$\$)[ \t]*(?:\r?\n|$)/;
+const mathInline = /^\\\(([^\r\n]+?)\\\)/;
+const citationMarker = ':codex-file-citation{';
+const fileCitation = /^:codex-file-citation\{path="([^"\r\n]+)"\s+purpose="output"\}/;
+/** Closing asterisks between a full-width mark and a character are none to the general rule. */
+const cjkStrong = /^\*\*([^\n*]*[。！？；：，、])\*\*(?=\p{Script=Han})/u;
+
+/** A formula that has begun, but whose end is not in sight. */
+export const isUnclosedMath = ({ type, raw }: Token): boolean =>
+  (type === 'paragraph' || type === 'text') && mathOpening.exec(raw)?.index === 0;
+
+const extensions: TokenizerExtension[] = [
+  {
+    name: 'mathBlock',
+    level: 'block',
+    start(source) {
+      const end = source.indexOf('\n\n');
+      return mathOpening.exec(end < 0 ? source : source.slice(0, end))?.index;
+    },
+    tokenizer(source) {
+      // The lexer comes by here for every block, and through the next one for every piece of a line.
+      watchTime();
+      const [raw, bracketed, dollars] = mathBlock.exec(source) ?? [];
+      if (raw === undefined) return undefined;
+      return { type: 'mathBlock', raw, expression: (bracketed ?? dollars ?? '').trim(), display: true };
+    },
+  },
+  {
+    name: 'mathInline',
+    level: 'inline',
+    tokenizer(source) {
+      watchTime();
+      const [raw, expression = ''] = mathInline.exec(source) ?? [];
+      return raw === undefined ? undefined : { type: 'mathInline', raw, expression: expression.trim(), display: false };
+    },
+  },
+  {
+    name: 'cjkStrongCompat',
+    level: 'inline',
+    tokenizer(source) {
+      const [raw, text = ''] = cjkStrong.exec(source) ?? [];
+      if (raw === undefined) return undefined;
+      return { type: 'cjkStrongCompat', raw, tokens: this.lexer.inlineTokens(text) };
+    },
+  },
+  {
+    name: 'fileCitation',
+    level: 'inline',
+    start: (source) => source.indexOf(citationMarker),
+    tokenizer(source) {
+      const [raw, path] = fileCitation.exec(source) ?? [];
+      return raw === undefined ? undefined : { type: 'fileCitation', raw, path };
+    },
+  },
+];
+
+const { defaults } = new Marked({ gfm: true, pedantic: false, extensions });
+
+function watchTime(): void {
+  if (performance.now() > deadline) throw new LexerTookTooLong();
+}

@@ -1,0 +1,125 @@
+import type { Links, TokensList } from 'marked';
+import type { MarkdownBlock, MarkdownDocument, MarkdownParseOptions } from './markdown-document.ts';
+import { isUnclosedMath, lexMarkdown, LexerTookTooLong } from './markdown-lexer.ts';
+import { findTagPairs, formattingTagOf, tokensToBlocks } from './tokens-to-blocks.ts';
+
+/** `previous`: the latest document of the same part, whose unchanged first blocks are used again. */
+export function parseMarkdownDocument(
+  source: string,
+  options: MarkdownParseOptions,
+  previous?: MarkdownDocument,
+): MarkdownDocument {
+  return parseMarkdownWithin(Infinity, source, options, previous) ?? plainDocument(source);
+}
+
+/** Gives up after `timeLimit` milliseconds, without an answer. */
+export function parseMarkdownWithin(
+  timeLimit: number,
+  source: string,
+  options: MarkdownParseOptions,
+  previous?: MarkdownDocument,
+): MarkdownDocument | undefined {
+  try {
+    if (options.streaming) return parseGrowing(timeLimit, source, options, previous);
+    const tokens = lexMarkdown(source, options.breaks, timeLimit);
+    return reuseStablePrefix(documentOf(source, tokensToBlocks(tokens, options, true)), previous);
+  } catch (error) {
+    // Anything else is the lexer at the end of its stack, in a text of nothing but quotes in quotes.
+    return error instanceof LexerTookTooLong ? undefined : plainDocument(source);
+  }
+}
+
+/** A text that is better shown as it stands. */
+export const plainDocument = (source: string): MarkdownDocument =>
+  documentOf(source, [{ type: 'code', raw: source, text: source, closed: true }]);
+
+const documentOf = (source: string, blocks: readonly MarkdownBlock[]): MarkdownDocument => ({
+  source,
+  blocks,
+  stablePrefixLength: 0,
+});
+
+/** Puts the block objects of the document before in the place of equal ones, up to the first that differs. */
+export function reuseStablePrefix(document: MarkdownDocument, previous?: MarkdownDocument): MarkdownDocument {
+  if (!previous) return document;
+  const { blocks } = document;
+  const difference = blocks.findIndex((block, index) => !isSameBlock(block, previous.blocks[index]));
+  const stablePrefixLength = difference < 0 ? blocks.length : difference;
+  const reused = previous.blocks.slice(0, stablePrefixLength);
+  return { ...document, blocks: [...reused, ...blocks.slice(stablePrefixLength)], stablePrefixLength };
+}
+
+/** With brackets in it, the same text can mean something else once a link definition has come. */
+const isSameBlock = (block: MarkdownBlock, previous: MarkdownBlock | undefined): boolean =>
+  block === previous ||
+  (block.type === previous?.type &&
+    block.raw === previous.raw &&
+    (!block.raw.includes('[') || JSON.stringify(block) === JSON.stringify(previous)));
+
+// ---- Texts that grow ----
+
+/** The beginning of a growing text that nothing behind it can change any more. */
+interface Settled {
+  readonly options: MarkdownParseOptions;
+  readonly length: number;
+  readonly blockCount: number;
+  readonly links: Links;
+}
+const settledIn = new WeakMap<MarkdownDocument, Settled>();
+
+/** How much of a growing text is still to be parsed. */
+export const unsettledLength = (source: string, options: MarkdownParseOptions, previous?: MarkdownDocument): number =>
+  source.length - settledBefore(source, options, previous).length;
+
+function settledBefore(source: string, options: MarkdownParseOptions, previous?: MarkdownDocument): Settled {
+  const settled = previous && settledIn.get(previous);
+  const continues =
+    settled?.options.breaks === options.breaks &&
+    settled.options.allowHorizontalRules === options.allowHorizontalRules &&
+    source.startsWith(previous!.source);
+  return continues ? settled : { options, length: 0, blockCount: 0, links: {} };
+}
+
+/** The final text is parsed whole once more, so that link definitions reach what stands before them. */
+function parseGrowing(
+  timeLimit: number,
+  source: string,
+  options: MarkdownParseOptions,
+  previous?: MarkdownDocument,
+): MarkdownDocument {
+  const before = settledBefore(source, options, previous);
+  const text = source.replace(/\r\n?/g, '\n').slice(before.length);
+  const tokens = lexMarkdown(text, options.breaks, timeLimit, before.links);
+  const settledCount = settledTokenCount(tokens, text.lastIndexOf('\n'));
+  const settledTokens = tokens.slice(0, settledCount);
+  const blocks = [
+    ...(previous?.blocks.slice(0, before.blockCount) ?? []),
+    ...tokensToBlocks(settledTokens, options, true),
+  ];
+  const blockCount = blocks.length;
+  blocks.push(...tokensToBlocks(tokens.slice(settledCount), options, true));
+
+  const document = reuseStablePrefix(documentOf(source, blocks), previous);
+  const length = settledTokens.reduce((sum, { raw }) => sum + raw.length, before.length);
+  settledIn.set(document, { options, length, blockCount, links: tokens.links });
+  return document;
+}
+
+/**
+ * Once the first line of a token is whole, nothing can join it to what stands before it: until then, the "2" under a
+ * list may become its next item.
+ */
+function settledTokenCount(tokens: TokensList, lastLineEnd: number): number {
+  const tagPairs = findTagPairs(tokens);
+  let start = 0;
+  let count = 0;
+  for (let index = 0; index < tokens.length; index++) {
+    const token = tokens[index]!;
+    if (token.type !== 'space' && start <= lastLineEnd) count = index;
+    const end = formattingTagOf(token)?.isOpening ? tagPairs.get(index)?.end : index;
+    if (end === undefined || isUnclosedMath(token)) break;
+    start += tokens.slice(index, end + 1).reduce((length, { raw }) => length + raw.length, 0);
+    index = end;
+  }
+  return count;
+}
