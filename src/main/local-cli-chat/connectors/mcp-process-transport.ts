@@ -42,7 +42,7 @@ export class McpProcessTransport implements Transport {
 
   async close(): Promise<void> {
     const child = this.#child;
-    if (child) await stopProcessTree(child, { gentle: () => child.stdin?.end(), graceMs: 1000 });
+    if (child) await stopProcessTree(child, { gentle: () => child.stdin?.end(), graceMs: 500 });
   }
 
   #receive(line: string): void {
