@@ -43,7 +43,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test('a closed window is only hidden and keeps its page; its states and its title bar work', async () => {
+test('a closed window is only hidden and keeps its page; it can be moved, resized and copied from', async () => {
   const { shell, window, run, news } = await openWindow();
   const user = await openHands();
   expect(await run('[early, typeof preload, history.length]')).toEqual(['asked before any script', 'undefined', 1]);
@@ -76,6 +76,11 @@ test('a closed window is only hidden and keeps its page; its states and its titl
   user.moveTo(moved.x, moved.y + 530);
   await eventually(() => window.bounds()).toEqual({ ...moved, width: 400, height: 532 });
   user.release();
+
+  const picture = await window.screenshot();
+  expect([await window.isImage(picture), await window.isImage(Buffer.from('text'))]).toEqual([true, false]);
+  await window.copyImage(picture);
+  expect(await run('navigator.clipboard.read().then(([item]) => item.types)')).toEqual(['image/png']);
 
   const { page } = window;
   await window.reload();

@@ -3,6 +3,7 @@
  * The host never sees which program draws the windows.
  */
 export interface DesktopShell {
+  /** Settles when the page is there. The window is seen before, in its background colour. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Where a test can drive the pages from outside; only when `ShellOptions.debugPort` asked for it. */
   readonly debugPort: number | undefined;

@@ -31,6 +31,9 @@ export class ChromiumShell implements DesktopShell {
   static async start(options: ShellOptions): Promise<ChromiumShell> {
     const { appId, profileDirectory, headless = false, debugPort, environment = process.env, privateHost } = options;
     const program = findBrowser(environment);
+    if (process.platform === 'linux' && !headless && !environment.DISPLAY) {
+      throw new Error('There is no display for the window: DISPLAY is not set.');
+    }
     const relay = privateHost && (await startTlsRelay(privateHost));
     const browserOptions = { program, environment, appId, profileDirectory, headless, debugPort, relay };
     const shell = new ChromiumShell(options, browserOptions, relay);

@@ -1,7 +1,14 @@
 import { createHash, generateKeyPairSync, randomBytes, sign } from 'node:crypto';
 import { once } from 'node:events';
 import { isIP, type AddressInfo } from 'node:net';
-import { connect, createServer, type TLSSocket } from 'node:tls';
+import {
+  connect,
+  createSecureContext,
+  createServer,
+  getCACertificates,
+  type SecureContext,
+  type TLSSocket,
+} from 'node:tls';
 import type { PrivateHost } from '../port.ts';
 
 export interface TlsRelay {
@@ -22,7 +29,9 @@ const ALPNProtocols = ['http/1.1'];
  */
 export async function startTlsRelay(host: PrivateHost): Promise<TlsRelay> {
   const { key, certificate, fingerprint } = createIdentity();
-  const server = createServer({ key, cert: certificate, ALPNProtocols }, (inner) => relay(inner, host));
+  const publicAuthorities = [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
+  const secureContext = createSecureContext({ ca: publicAuthorities });
+  const server = createServer({ key, cert: certificate, ALPNProtocols }, (inner) => relay(inner, host, secureContext));
   server.on('tlsClientError', () => {});
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -32,10 +41,10 @@ export async function startTlsRelay(host: PrivateHost): Promise<TlsRelay> {
   return { hostRule, key: fingerprint, close: () => void server.close() };
 }
 
-function relay(inner: TLSSocket, { name, port, trusts }: PrivateHost): void {
+function relay(inner: TLSSocket, { name, port, trusts }: PrivateHost, secureContext: SecureContext): void {
   const servername = isIP(name) ? undefined : name;
   // Judged below: the public authorities first, then the host's own rule.
-  const outer = connect({ host: name, port, servername, ALPNProtocols, rejectUnauthorized: false });
+  const outer = connect({ host: name, port, servername, ALPNProtocols, secureContext, rejectUnauthorized: false });
   outer.setTimeout(CONNECT_TIMEOUT_MS, () => outer.destroy());
   outer.once('error', () => inner.destroy());
   outer.once('close', () => inner.destroy());
