@@ -10,7 +10,7 @@ import {
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { mergeSessionActivitySummaries } from './activity-merge.ts';
-import { createBridgeCalls, type ChatPorts } from './bridge-calls.ts';
+import { createBridgeCalls, type BridgeCalls, type ChatPorts } from './bridge-calls.ts';
 import { createComposer } from './composer.ts';
 import { createConversations, type Beginning, type Conversation, type Message } from './conversations.ts';
 import { createExecutionSelections } from './execution-selections.ts';
@@ -33,7 +33,7 @@ export type AccountChat = ReturnType<typeof createAccountChat>;
 export function createAccountChat(ports: ChatPorts) {
   const scope = effectScope(true);
   const calls = createBridgeCalls(ports);
-  const surface = scope.run(() => createSurface(ports, calls))!;
+  const { surface, conversations } = scope.run(() => createSurface(ports, calls))!;
 
   /** What is under way comes to nothing. */
   function end(): void {
@@ -42,10 +42,10 @@ export function createAccountChat(ports: ChatPorts) {
     scope.stop();
   }
 
-  return { surface, end };
+  return { surface, conversations, end };
 }
 
-function createSurface(ports: ChatPorts, calls: ReturnType<typeof createBridgeCalls>): Refs<LocalCliChat> {
+function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   const lists = createSessionLists(calls);
   const unread = createUnreadSessions();
   const permissions = createPermissionModes(calls);
@@ -76,6 +76,7 @@ function createSurface(ports: ChatPorts, calls: ReturnType<typeof createBridgeCa
   });
   const conversations = createConversations({
     calls,
+    now: () => ports.clock.now(),
     revision: () => mirror.snapshot.value?.revision ?? -1,
     answered: (message) => void lookFor(message),
     permissionMode: permissions.current,
@@ -131,6 +132,7 @@ function createSurface(ports: ChatPorts, calls: ReturnType<typeof createBridgeCa
       for (const message of conversations.messages.value.values()) {
         if (message.outcome === 'doubtful') void lookFor(message);
       }
+      if (lists.hasFailed()) void lists.reload();
       if (selections.executionSelectionOptions.value.status === 'error') {
         void selections.loadExecutionSelectionOptions();
       }
@@ -317,7 +319,7 @@ function createSurface(ports: ChatPorts, calls: ReturnType<typeof createBridgeCa
     }
   });
 
-  return {
+  const surface: Refs<LocalCliChat> = {
     ...life,
     cancelExit: () => void life.cancelExit(),
     snapshot: mirror.snapshot,
@@ -430,6 +432,7 @@ function createSurface(ports: ChatPorts, calls: ReturnType<typeof createBridgeCa
     activeTogglingMcpKeys: computed(() => details.runningIds('mcp', activeSession.value)),
     ...layouts,
   };
+  return { surface, conversations };
 }
 
 function toPendingChat(

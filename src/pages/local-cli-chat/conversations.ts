@@ -74,6 +74,7 @@ export interface Beginning {
 
 export interface ConversationPorts {
   readonly calls: BridgeCalls;
+  now(): number;
   revision(): number;
   /** Asks for the host's next snapshot, which tells what came of a choice or a message. */
   answered(message?: Message): void;
@@ -83,7 +84,7 @@ export interface ConversationPorts {
   permissionMode(): Promise<DraftSession['permissionMode']>;
 }
 
-export function createConversations({ calls, revision, answered, located, permissionMode }: ConversationPorts) {
+export function createConversations({ calls, now, revision, answered, located, permissionMode }: ConversationPorts) {
   const bySession = new Map<SessionKey, Conversation>();
   const messages = shallowRef(new Map<string, Message>());
   const newChats: Record<PersistenceMode, ShallowRef<Conversation>> = {
@@ -207,7 +208,7 @@ export function createConversations({ calls, revision, answered, located, permis
   function submissionOf({ editor, session, draft, workingDirectory }: Conversation): OptimisticSubmission {
     const directory = draft.value?.workingDirectory ?? workingDirectory.value;
     return {
-      ...createSubmission(editor.value),
+      ...createSubmission(editor.value, now()),
       ...(session.value && { session: session.value }),
       ...(!session.value && draft.value && { draftId: draft.value.draftId }),
       ...(!session.value && directory !== undefined && { workingDirectory: directory }),

@@ -10,10 +10,12 @@ import type {
 import { createReader } from './reader.ts';
 import type { HistoryState } from './records.ts';
 import { mergeEndedTurn, mergeSeenTurns, ownersOfMessages, withoutForeignMessages } from './timeline-merge.ts';
-import { mainAssistantText, mainMessageIds } from './turn-content.ts';
+import { mainAssistantText } from './turn-content.ts';
 import {
   findMatchingHistoryTurn,
+  isKnownAs,
   isRicherTurnVersion,
+  tellsAllOf,
   type TerminalTurnAnchor,
   type TurnAnchors,
 } from './turn-matching.ts';
@@ -21,6 +23,8 @@ import { mergeTurnVersions } from './turn-merge.ts';
 
 const TURNS_A_STEP = 50;
 const SEEN_TURNS = 50;
+/** Among these a history that was read meanwhile has the running turn. */
+const LATEST_TURNS = 5;
 
 /** The agent has not written its store yet. */
 const unavailableYet: ReadonlySet<string | undefined> = new Set(['native_session_missing', 'native_history_pending']);
@@ -88,6 +92,9 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
 
   /** Keeps what was seen of a turn, whether or not its end was seen, and where it stood. */
   function keep(turn: UnifiedTurn, nextTurnId: string | undefined): void {
+    const known = seen.value.turns.find(({ turnId }) => turnId === turn.turnId);
+    // Late news tells less than what was seen since.
+    if (known && turn.status === 'running' && tellsAllOf(known, turn)) return;
     const { turns, places } = settled.value;
     const place = places.get(turn.turnId) ?? turns.length;
     const [previous, next] = [turns[place - 1], turns[places.get(nextTurnId ?? '') ?? -1]];
@@ -151,44 +158,37 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
 
   // ---- The timeline ----
 
-  /** Where the running turn stands in the list, if the history was read while it ran. Looked up anew when it gets an item. */
-  let found: { settled: object; turnId: string; items: number; place: number | undefined } | undefined;
-  function placeOfRunning(running: UnifiedTurn): number | undefined {
-    const { places, owners } = settled.value;
+  let found: { settled: object; turnId: string; items: number; place: number; isPassed: boolean } | undefined;
+
+  /** The history may have been read while the turn ran, and be ahead of what has arrived. Looked up with each new item. */
+  function placeRunning(running: UnifiedTurn): { readonly place: number; readonly turn: UnifiedTurn } {
+    const { turns, places } = settled.value;
     const { turnId, items } = running;
     if (found?.settled !== settled.value || found.turnId !== turnId || found.items !== items.length) {
-      const shared = places.has(turnId) ? undefined : mainMessageIds(running).find((id) => owners.get(id));
-      const place = places.get(turnId) ?? places.get(owners.get(shared ?? '') ?? '');
-      found = { settled: settled.value, turnId, items: items.length, place };
+      const known = turns.slice(-LATEST_TURNS).findLast((turn) => isKnownAs(running, turn));
+      const place = places.get(turnId) ?? places.get(known?.turnId ?? '') ?? turns.length;
+      found = { settled: settled.value, turnId, items: items.length, place, isPassed: place === turns.length };
     }
-    return found.place;
+    const { place } = found;
+    found.isPassed ||= tellsAllOf(running, turns[place]!);
+    const turn = found.isPassed ? running : mergeTurnVersions({ ...turns[place]!, turnId, status: 'running' }, running);
+    return { place, turn };
   }
 
-  /** All turns with the current one. */
-  function turnsWith(current: UnifiedTurn | undefined): readonly UnifiedTurn[] {
+  /** All turns with the agent's last one after its end. */
+  function turnsWith(ended: UnifiedTurn | undefined): readonly UnifiedTurn[] {
     const { turns, owners } = settled.value;
-    if (!current) return turns;
-    if (current.status !== 'running') {
-      return mergeEndedTurn(turns, current).map((turn) => withoutForeignMessages(turn, owners));
-    }
-    const place = placeOfRunning(current);
-    return place === undefined ? [...turns, current] : turns.with(place, mergeTurnVersions(current, turns[place]!));
+    return ended ? mergeEndedTurn(turns, ended).map((turn) => withoutForeignMessages(turn, owners)) : turns;
   }
 
   /** The last turns with the current one. While it runs this costs the turns shown, however long the conversation is. */
   function lastTurns(current: UnifiedTurn | undefined): readonly UnifiedTurn[] {
     const { turns } = settled.value;
     const unstored = turns.length - (stored.value?.turns.length ?? 0);
-    const count = state.value.visibleTurnCount + Math.max(unstored, 0);
-    if (current?.status !== 'running') {
-      const all = turnsWith(current);
-      return all.slice(Math.max(turns.length - count, 0));
-    }
-    const start = Math.max(turns.length - count, 0);
-    const place = placeOfRunning(current);
-    const shown = turns.slice(start);
-    if (place === undefined) return [...shown, current];
-    return place < start ? shown : shown.with(place - start, mergeTurnVersions(current, turns[place]!));
+    const start = Math.max(turns.length - state.value.visibleTurnCount - Math.max(unstored, 0), 0);
+    if (current?.status !== 'running') return turnsWith(current).slice(start);
+    const { place, turn } = placeRunning(current);
+    return place < start ? turns.slice(start) : turns.slice(start).toSpliced(place - start, 1, turn);
   }
 
   return {

@@ -57,6 +57,8 @@ export function createLifecycle(ports: LifecyclePorts) {
   let retryMs = FIRST_RETRY_MS;
   let cancelRetry: (() => void) | undefined;
   let lastGeneration: number | undefined;
+  /** Without models there is nobody to talk to. */
+  let catalogFailure: UnifiedError | undefined;
 
   function setStatus(status: LocalCliChat['status'], error: UnifiedError | null = null): void {
     standing.value = { status, error };
@@ -75,7 +77,7 @@ export function createLifecycle(ports: LifecyclePorts) {
     }
     retryMs = FIRST_RETRY_MS;
     adopt(reply.data, asked !== undefined && asked === stream);
-    if (stream) setStatus('ready');
+    if (stream && !catalogFailure) setStatus('ready');
     if (stream && ports.isBehind()) void workspace.fresh();
     return true;
   });
@@ -127,7 +129,7 @@ export function createLifecycle(ports: LifecyclePorts) {
     await passes.request();
   }
 
-  /** The old stream stays until the new one begins: a pass that ends early leaves everything as it was. */
+  /** A stream that is still good stays: a pass that ends early leaves everything as it was. */
   async function pass(): Promise<void> {
     const force = isForced;
     isForced = false;
@@ -143,6 +145,8 @@ export function createLifecycle(ports: LifecyclePorts) {
     if (!ports.getBridge().supported) return setStatus('unsupported', unsupportedCapabilityResult().error);
     if (!ports.hasSnapshot()) setStatus('loading');
 
+    // The lists follow the host from their first reading on.
+    if (stream?.generation !== generation) openStream(generation);
     const isCurrent = (): boolean =>
       here.isCurrent && signIn.isAuthenticated && signIn.localCliAuthenticationGeneration === generation;
     await ports.loadSidebar();
@@ -151,9 +155,9 @@ export function createLifecycle(ports: LifecyclePorts) {
     if (!isCurrent()) return;
     const failure = await loadCatalog(userId, generation, force);
     if (!isCurrent()) return;
+    catalogFailure = failure;
     if (failure) return setStatus('error', failure);
 
-    openStream(generation);
     if ((await workspace.fresh()) && isCurrent()) await ports.ready();
   }
 

@@ -211,6 +211,12 @@ export function createSessionLists(calls: BridgeCalls) {
     ]);
   });
 
+  const hasFailed = (): boolean => {
+    const { active, archived } = groupPages.value;
+    const states = [active, archived, pinnedSessions.value, projectCatalog.value, ...lists.value.values()];
+    return states.some((entry) => ('state' in entry ? entry.state : entry).status === 'error');
+  };
+
   // ---- Single sessions ----
 
   const isKnown = ({ session }: SessionListEntry): boolean => !forgotten.has(sessionKeyOf(session));
@@ -291,6 +297,7 @@ export function createSessionLists(calls: BridgeCalls) {
     adoptProjects,
     loadSidebarCollections,
     reload: () => reload.request(),
+    hasFailed,
     applySessionTitle,
     bumpSessionUpdatedAt,
     forgetSession,

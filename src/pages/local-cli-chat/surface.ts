@@ -24,6 +24,7 @@ import type {
   InteractionResponse,
   PermissionMode,
   PersistenceMode,
+  QueueItem,
   ReminderPreferences,
   ResultEnvelope,
   RouteEvidence,
@@ -153,6 +154,8 @@ interface ActiveConversation {
   /** Stored turns, turns seen live, and the running one, each once. */
   readonly activeTimelineTurns: readonly UnifiedTurn[];
   readonly hasEarlierTimelineTurns: boolean;
+  /** What waits behind the running turn, as long as no turn tells it. */
+  readonly activeQueue: readonly QueueItem[];
   /** Messages that the host does not show yet; those with an `error` have returned to the composer. */
   readonly activeSubmissions: readonly OptimisticSubmission[];
   readonly activeSessionBusy: boolean;

@@ -3,9 +3,10 @@
  * and the current turn of the running agent.
  */
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
-import { isCoveredBy, isMainMessage, mainMessageIds, sharesMainMessage } from './turn-content.ts';
+import { isCoveredBy, isMainMessage, mainMessageIds } from './turn-content.ts';
 import {
   findMatchingHistoryTurn,
+  isKnownAs,
   isLiveLooseMatch,
   isPeerEcho,
   isRetriedSuccess,
@@ -48,7 +49,7 @@ export function mergeEndedTurn(turns: readonly UnifiedTurn[], ended: UnifiedTurn
   const retried = turns.findIndex((turn) => isRetriedSuccess(ended, turn));
   if (retried >= 0) return replaced(turns, retried, (turn) => mergeMatchedTurns(ended, turn), ended);
   if (turns.some((turn) => isPeerEcho(ended, turn))) return turns;
-  const shared = turns.findLastIndex((turn) => sharesMainMessage(ended, turn));
+  const shared = turns.findLastIndex((turn) => isKnownAs(ended, turn));
   if (shared >= 0) return replaced(turns, shared, (turn) => mergeMatchedTurns(ended, turn), ended);
   const alike = turns.findLastIndex((turn) => isLiveLooseMatch(ended, turn));
   if (alike >= 0) return replaced(turns, alike, (turn) => mergeTurnVersions(turn, ended), ended);

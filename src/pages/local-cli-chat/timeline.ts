@@ -1,6 +1,6 @@
 /** What is drawn of the conversation on screen: its turns, and the messages that no turn tells yet. */
 import { computed, type Ref } from 'vue';
-import type { RuntimeSnapshot, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import type { QueueItem, RuntimeSnapshot, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import type { Message } from './conversations.ts';
 import type { History } from './history.ts';
 import type { OptimisticSubmission } from './records.ts';
@@ -14,6 +14,14 @@ export function createTimeline(
   const currentTurn = computed(() => runtime.value?.currentTurn);
 
   const activeTimelineTurns = computed<readonly UnifiedTurn[]>(() => history.value?.lastTurns(currentTurn.value) ?? []);
+
+  /** The history may be ahead of the runtime, and tell what the queue still holds. */
+  const activeQueue = computed<readonly QueueItem[]>(() =>
+    (runtime.value?.queue ?? []).filter(({ operationId, parts, enqueuedAt: submittedAt }) => {
+      const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
+      return !activeTimelineTurns.value.some((turn) => tellsOf(turn, { operationId, text, submittedAt }));
+    }),
+  );
 
   const activeSubmissions = computed<readonly OptimisticSubmission[]>(() => {
     if (messages.value.length === 0) return [];
@@ -34,21 +42,21 @@ export function createTimeline(
       : storedTotals.value;
   });
 
-  return { activeTimelineTurns, activeSubmissions, activeSessionFileDiffTotals };
+  return { activeTimelineTurns, activeQueue, activeSubmissions, activeSessionFileDiffTotals };
 }
 
+type Sent = Pick<OptimisticSubmission, 'operationId' | 'acceptedTurnId' | 'text' | 'submittedAt'>;
+
 /** The turn is what came of the message. */
-export const isTurnOf = (
-  { turnId, items }: UnifiedTurn,
-  { operationId, acceptedTurnId }: OptimisticSubmission,
-): boolean => turnId === acceptedTurnId || items.some(({ itemId }) => itemId === `user:${operationId}`);
+export const isTurnOf = ({ turnId, items }: UnifiedTurn, { operationId, acceptedTurnId }: Sent): boolean =>
+  turnId === acceptedTurnId || items.some(({ itemId }) => itemId === `user:${operationId}`);
 
 /** The message never became a turn, and the conversation says so. */
 const isSettledAs = ({ turnId }: UnifiedTurn, { operationId }: OptimisticSubmission): boolean =>
   turnId === `input:${operationId}`;
 
 /** An agent's store numbers turns and messages anew; there the message is known by its time and text. */
-export const tellsOf = (turn: UnifiedTurn, submission: OptimisticSubmission): boolean =>
+export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
   isTurnOf(turn, submission) ||
   (Date.parse(turn.startedAt ?? '') >= Date.parse(submission.submittedAt) &&
     userMessagesOf(turn).some((message) => normalized(userTextOf(message)) === normalized(submission.text)));

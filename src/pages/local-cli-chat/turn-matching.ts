@@ -83,6 +83,17 @@ const attachmentCount = (turn: UnifiedTurn): number => resourcesOf(userMessagesO
 
 // ---- The same turn under another id ----
 
+/** The agent's store may tell of a turn under another id while it runs. */
+export const isKnownAs = (seen: UnifiedTurn, stored: UnifiedTurn): boolean =>
+  sharesMainMessage(seen, stored) || answersSameMessage(seen, stored);
+
+/** The same text at the same time; one that had ended before the other began is another turn. */
+export function answersSameMessage(a: UnifiedTurn, b: UnifiedTurn): boolean {
+  const [message] = userMessagesOf(a);
+  const isOneTime = distance(timeOf(a.startedAt), timeOf(b.startedAt), Infinity) <= RETRY_WINDOW_MS;
+  return message !== undefined && isOneTime && !areApart(a, b) && sameUserText(message, userMessagesOf(b)[0]);
+}
+
 /** Its end was not seen, so its status says nothing. */
 const isUnfinished = ({ status }: UnifiedTurn): boolean => status === 'running';
 
@@ -103,11 +114,8 @@ const isNotificationReply = (turn: UnifiedTurn): boolean =>
   userMessagesOf(turn).length === 0 &&
   turn.items.some(({ type }) => type === 'assistant_message');
 
-const isSharedNotificationReply = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  isNotificationReply(a) && isNotificationReply(b) && sharesMainMessage(a, b);
-
 const areComparable = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  haveSameStatus(a, b) && haveCompatibleOrigins(a, b) && areWithinWindow(a, b) && !isBefore(a, b) && !isBefore(b, a);
+  haveSameStatus(a, b) && haveCompatibleOrigins(a, b) && areWithinWindow(a, b) && !areApart(a, b);
 
 export function isPeerEcho(a: UnifiedTurn, b: UnifiedTurn): boolean {
   const isEchoed = a.origin === 'peer' && b.origin === 'human' && !isUnfinished(a) && a.status === b.status;
@@ -129,12 +137,24 @@ export function isRetriedSuccess(a: UnifiedTurn, b: UnifiedTurn, agree = true): 
 export const isSpoken = (part: { type: string; text?: string }): boolean =>
   part.type !== 'text' || part.text?.trim() !== '';
 
+/** An agent's store may tell of attachments in other words. */
+function mayAnswerSameMessage(a: UnifiedTurn, b: UnifiedTurn): boolean {
+  const [message, other] = [userMessagesOf(a)[0], userMessagesOf(b)[0]];
+  return !message || !other || attachmentCount(a) > 0 || sameUserText(message, other);
+}
+
+/** Whether all words of `b` stand in `a` as well. */
+export const tellsAllOf = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
+  userMessagesOf(b).length <= userMessagesOf(a).length &&
+  isCoveredBy(b, a, 'reasoning') &&
+  isCoveredBy(b, a, 'assistant_message');
+
+/** The other turn tells all that this one tells. */
 export const isLiveLooseMatch = (live: UnifiedTurn, turn: UnifiedTurn): boolean =>
   areComparable(live, turn) &&
-  (isSharedNotificationReply(live, turn) || (!hasExtraStructuredContent(live, turn) && isSpeechCovered(live, turn)));
-
-const isSpeechCovered = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  isCoveredBy(a, b, 'reasoning') && isCoveredBy(a, b, 'assistant_message');
+  mayAnswerSameMessage(live, turn) &&
+  tellsAllOf(turn, live) &&
+  !hasExtraStructuredContent(live, turn);
 
 /** The stored version of a turn that was seen live. Of several tests the strongest that any turn passes decides. */
 export function findMatchingHistoryTurn(
@@ -144,24 +164,14 @@ export function findMatchingHistoryTurn(
   claimed: ReadonlySet<string> = new Set(),
 ): UnifiedTurn | undefined {
   const agrees = (place: number): boolean => doAnchorsAgree(historyTurns, place, anchor);
-  const isStrongMatch = (turn: UnifiedTurn, place: number): boolean =>
-    areComparable(seen, turn) &&
-    (isUnfinished(seen) ? sharesMainMessage(seen, turn) : isSharedNotificationReply(seen, turn)) &&
-    agrees(place);
-  const isWeakMatch = (turn: UnifiedTurn, place: number): boolean =>
-    areComparable(seen, turn) &&
-    (isSharedNotificationReply(seen, turn) ||
-      (attachmentCount(seen) <= attachmentCount(turn) &&
-        isSpeechCovered(seen, turn) &&
-        !hasExtraFileItem(seen, turn) &&
-        !hasExtraStructuredContent(seen, turn))) &&
-    agrees(place);
+  const isAlike = (turn: UnifiedTurn): boolean =>
+    isLiveLooseMatch(seen, turn) && attachmentCount(seen) <= attachmentCount(turn) && !hasExtraFileItem(seen, turn);
   const tests: ((turn: UnifiedTurn, place: number) => boolean)[] = [
     (turn) => turn.turnId === seen.turnId,
     (turn, place) => isRetriedSuccess(seen, turn, agrees(place)),
-    isStrongMatch,
-    (turn) => isPeerEcho(seen, turn),
-    isWeakMatch,
+    (turn) => areComparable(seen, turn) && isKnownAs(seen, turn),
+    (turn) => isKnownAs(seen, turn),
+    (turn, place) => isAlike(turn) && agrees(place),
   ];
   for (const isMatch of tests) {
     const match = historyTurns.find((turn, place) => !claimed.has(turn.turnId) && isMatch(turn, place));
@@ -203,5 +213,6 @@ const areWithinWindow = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
   distance(turnTime(a), turnTime(b)) <= MATCH_WINDOW_MS;
 
 /** One had ended before the other began, however alike they are. */
-const isBefore = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  (timeOf(a.completedAt) ?? Infinity) < (timeOf(b.startedAt) ?? -Infinity);
+const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
+  (timeOf(a.completedAt) ?? Infinity) < (timeOf(b.startedAt) ?? -Infinity) ||
+  (timeOf(b.completedAt) ?? Infinity) < (timeOf(a.startedAt) ?? -Infinity);

@@ -33,7 +33,7 @@ type Change = UnifiedEvent extends infer Event
 
 /** A request on its way. Each can be served without an answer yet, refused, or lose its answer. */
 export interface HeldRequest {
-  readonly name: Name;
+  readonly name: string;
   serve(): void;
   answer(): void;
   refuse(): void;
@@ -62,6 +62,7 @@ export class FakeSession {
   stored: readonly UnifiedTurn[] = [];
   /** An agent runs, or has run since the sign-in. */
   isLive = false;
+  isRenumbered = false;
   persistenceMode: SessionHistory['persistenceMode'] = 'persistent';
 
   constructor(ref: SessionRef) {
@@ -79,18 +80,20 @@ export class FakeHost {
   readonly arrivals: { readonly text: string; readonly session: SessionRef }[] = [];
   /** Answers of the test's own; everything else has a default one. */
   readonly answers: Handlers = {};
-  /** With `isHeld` the test decides when requests are answered and events arrive. */
   readonly requests: HeldRequest[] = [];
   readonly events: UnifiedEvent[] = [];
   listener: ((event: UnifiedEvent) => void) | undefined;
   revision = 0;
-  readonly #isHeld: boolean;
+  /** What time it is for the agents. */
+  clock: () => number = Date.now;
+  readonly #isHeld: (name: string) => boolean;
   #unreadListener: ((change: UnreadChangedEvent) => void) | undefined;
   #selection: { order: number; session?: SessionRef } = { order: 0 };
   #signIn = 0;
   #count = 0;
 
-  constructor({ isHeld = false } = {}) {
+  /** `isHeld`: which requests wait until the test moves them; with any, events wait too. */
+  constructor(isHeld: (name: string) => boolean = () => false) {
     this.#isHeld = isHeld;
   }
 
@@ -122,7 +125,7 @@ export class FakeHost {
         parts,
         admission: 'queued_behind_turn',
         state: 'queued',
-        enqueuedAt: now(),
+        enqueuedAt: this.#now(),
       });
     } else {
       this.store(session);
@@ -133,7 +136,7 @@ export class FakeHost {
         status: 'running',
         itemsView: 'full',
         items: [message],
-        startedAt: now(),
+        startedAt: this.#now(),
         origin: 'human',
       });
     }
@@ -170,14 +173,14 @@ export class FakeHost {
   finish(session: FakeSession, status: 'completed' | 'cancelled' = 'completed'): void {
     const turn = session.turns.at(-1);
     if (turn?.status !== 'running') return;
-    this.publish(session, { ...turn, status, completedAt: now() });
+    this.publish(session, { ...turn, status, completedAt: this.#now() });
     const next = session.queue.shift();
     if (next) this.submit(session, next.operationId, next.parts);
   }
 
-  /** The agent writes its store. `numbered`: under what ids. */
-  store(session: FakeSession, numbered = (turn: UnifiedTurn): string => turn.turnId): void {
-    session.stored = session.turns.map((turn) => ({ ...turn, turnId: numbered(turn) }));
+  /** The agent writes its store, where some number their turns and messages anew. */
+  store(session: FakeSession): void {
+    session.stored = session.isRenumbered ? session.turns.map(renumbered) : [...session.turns];
   }
 
   /** Tells the page how the session stands. */
@@ -191,7 +194,7 @@ export class FakeHost {
     this.revision++;
     if (!this.listener) return;
     const event = { ...change, schemaVersion: 1, revision: this.revision } as UnifiedEvent;
-    if (this.#isHeld) this.events.push(event);
+    if (this.#isHeld('event')) this.events.push(event);
     else this.listener(event);
   }
 
@@ -210,13 +213,17 @@ export class FakeHost {
 
   #call(name: Name, input: never): Promise<unknown> {
     const [signIn, order] = [this.#signIn, ++this.#count];
+    return this.hold(name, () => {
+      if (signIn !== this.#signIn) return errorResult('authentication_required');
+      const handler = this.answers[name] ?? this.#handlers[name];
+      return handler ? (handler as (input: never, order: number) => unknown)(input, order) : succeeded(undefined);
+    });
+  }
+
+  /** Anything that the page waits for. */
+  hold(name: string, handle: () => unknown): Promise<unknown> {
     return new Promise((resolve) => {
       let reply: unknown;
-      const handle = (): unknown => {
-        if (signIn !== this.#signIn) return errorResult('authentication_required');
-        const handler = this.answers[name] ?? this.#handlers[name];
-        return handler ? (handler as (input: never, order: number) => unknown)(input, order) : succeeded(undefined);
-      };
       const serve = (): unknown => (reply ??= handle());
       const request: HeldRequest = {
         name,
@@ -225,7 +232,7 @@ export class FakeHost {
         refuse: () => resolve(reply ?? errorResult('provider_unavailable')),
         lose: () => resolve(errorResult('invalid_bridge_response')),
       };
-      if (this.#isHeld) this.requests.push(request);
+      if (this.#isHeld(name)) this.requests.push(request);
       else request.answer();
     });
   }
@@ -257,7 +264,8 @@ export class FakeHost {
     listExecutionSelectionOptions: () => succeeded({ suppliers: [], productDefaults: {} }),
     resolveExecutionSelection: () =>
       succeeded({ status: 'resolved', suppliers: [], selection: { supplierId: 'supplier', modelId: 'model' } }),
-    getSessionGitSummary: () => succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: now() }),
+    getSessionGitSummary: () =>
+      succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: this.#now() }),
     listMessages: ({ session }) => {
       const known = this.#find(session);
       return known ? succeeded(historyOf(known)) : errorResult('native_session_missing');
@@ -323,6 +331,10 @@ export class FakeHost {
     };
   }
 
+  #now(): string {
+    return new Date(this.clock()).toISOString();
+  }
+
   #run(session: FakeSession) {
     return { session: session.ref, runtimeInstanceId: runtimeIdOf(session), sequence: this.revision };
   }
@@ -334,8 +346,14 @@ export class FakeHost {
 
 // ---- Records ----
 
-const now = (): string => new Date().toISOString();
 const runtimeIdOf = ({ ref }: FakeSession): string => `runtime:${ref.nativeSessionId}`;
+
+function renumbered(turn: UnifiedTurn): UnifiedTurn {
+  const turnId = `stored:${turn.turnId}`;
+  const itemId = (entry: UnifiedContentItem): string =>
+    entry.type === 'user_message' ? `stored:${entry.itemId}` : entry.itemId;
+  return { ...turn, turnId, items: turn.items.map((entry) => ({ ...entry, turnId, itemId: itemId(entry) })) };
+}
 
 const item = (turnId: string, itemId: string) => ({ itemId, turnId, status: 'completed' as const });
 
