@@ -160,7 +160,8 @@ export class McpArtifactProxy {
 
   #answer(request: IncomingMessage, response: ServerResponse): void {
     const { method = '', headers } = request;
-    const [path = '', query] = (request.url ?? '').split('?', 2);
+    const address = URL.parse(request.url ?? '', 'http://127.0.0.1');
+    const path = address?.pathname ?? '';
     const route = this.#routes.get(/^\/mcp\/([\w-]+)$/.exec(path)?.[1] ?? '');
     const start = systemClock.now();
     const known = { proxyRequestId: ++this.#requestCount, method, path, routeKey: route?.upstream.key };
@@ -173,14 +174,14 @@ export class McpArtifactProxy {
     if (!route) refuse(404, 'route_not_found');
     else if (!isSameSecret(headers.authorization, route.authorization)) refuse(404, 'authorization_mismatch');
     else if (!METHODS.includes(method)) refuse(405, 'method_not_allowed');
-    else void this.#exchange(request, response, route, new URLSearchParams(query), report);
+    else void this.#exchange(request, response, route, address?.searchParams ?? [], report);
   }
 
   async #exchange(
     request: IncomingMessage,
     response: ServerResponse,
     route: Route,
-    query: URLSearchParams,
+    query: Iterable<[string, string]>,
     report: ReportProxy,
   ): Promise<void> {
     const abort = new AbortController();

@@ -42,7 +42,7 @@ export class McpProcessTransport implements Transport {
 
   async close(): Promise<void> {
     const child = this.#child;
-    if (child) await stopProcessTree(child, { gentle: () => child.stdin?.end(), graceMs: 500 });
+    if (child) await stopProcessTree(child, { gentle: () => child.stdin?.end(), graceMs: 200 });
   }
 
   #receive(line: string): void {

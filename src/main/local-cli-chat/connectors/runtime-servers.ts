@@ -1,5 +1,6 @@
 /** The one set of MCP servers that every agent gets, made of all that an account has switched on. */
 import { isMcpServerName } from '#shared-types/connectors.ts';
+import { webAddress } from '#shared-types/extension-values.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import type { BuiltInConnector } from './connector-api-client.ts';
 import type { ConnectorServerDefinition } from './custom-connector-record.ts';
@@ -44,7 +45,9 @@ export function runtimeServersOf(
   const plugins = inOrder(sources.plugins, ({ server }) => server.key);
   const claim = keyClaims();
   const customs = inOrder(sources.customs, ({ id }) => id).filter(({ name }) => claim(name));
-  const builtIns = allBuiltIns.filter(({ connectorKey }) => serviceKey !== undefined && claim(connectorKey));
+  const builtIns = allBuiltIns.filter(({ connectorKey, runtime: { url } }) => {
+    return serviceKey !== undefined && webAddress(url) && claim(connectorKey);
+  });
   const claimedPlugins = plugins.filter(({ server }) => claim(pluginServerKey(server.key)));
 
   const http = customs.filter((custom) => custom.transport === 'http');
