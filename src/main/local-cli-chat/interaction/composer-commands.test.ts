@@ -150,6 +150,19 @@ it('keeps the list of a live session until its agent tells of a change', async (
   expect(await call.isAvailable()).toBe(false);
 });
 
+it('runs a skill that waited behind a turn, whatever the agent told meanwhile', async () => {
+  const { commands, agents, controller } = featuredSessions({ discoverSkills: async () => ({ skills: [tidy] }) });
+  const { commandId: composerCommandId } = (await commands.list({ session: claude }, ''))[0]!;
+  const common = { session: claude, text: '/tidy', resourceIds: [] };
+  await controller.submitMessage({ operationId: 'a', ...common }, 1);
+  const queued = await controller.submitMessage({ operationId: 'b', ...common, composerCommandId }, 1);
+  expect(queued).toMatchObject({ data: { status: 'queued' } });
+  agents[0]!.tellCommands('commands_changed', { commands: [tidy, skill('own')] });
+  agents[0]!.hear({ type: 'turn.completed', turnId: 'turn-a', status: 'completed' });
+  await settled();
+  expect(agents[0]!.sent.map(({ operationId }) => operationId)).toEqual(['a', 'b']);
+});
+
 it('asks again when skills were installed while it asked', async () => {
   const answers = [Promise.withResolvers<object>(), Promise.withResolvers<object>()];
   let asked = 0;
