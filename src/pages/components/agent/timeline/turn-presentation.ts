@@ -1,0 +1,237 @@
+/** The one reading of a turn that all views share: what of it is shown, and as what. */
+import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
+import { cutGraphemes } from '#app-shared/base/text.ts';
+import type {
+  ContentItemOf,
+  FileChange,
+  MessagePart,
+  ProductResource,
+  ResourceDescriptor,
+  UnifiedContentItem,
+  UnifiedTurn,
+} from '#shared-types/local-cli-chat/codecs.ts';
+
+export type ActorScope = 'main' | 'subagent';
+type AssistantMessage = ContentItemOf<'assistant_message'>;
+type GeneratedMedia = ContentItemOf<'generated_media'>;
+
+export interface TurnItemPartition {
+  readonly userItems: readonly ContentItemOf<'user_message'>[];
+  readonly activityItems: readonly UnifiedContentItem[];
+  /** The answer. */
+  readonly finalItems: readonly AssistantMessage[];
+  readonly resourceItems: readonly GeneratedMedia[];
+  readonly hasAssistantContent: boolean;
+}
+
+export const textsOf = (parts: readonly MessagePart[]): string[] =>
+  parts.flatMap((part) => (part.type === 'text' ? [part.text] : []));
+
+// ---- Which items are seen ----
+
+export const visibleTurnItems = (turn: UnifiedTurn): UnifiedContentItem[] =>
+  turn.items.filter((item) => isVisible(item, turn));
+
+function isVisible(item: UnifiedContentItem, turn: UnifiedTurn): boolean {
+  switch (item.type) {
+    case 'unsupported':
+      return false;
+    case 'error':
+      return !turn.error;
+    case 'notice':
+      return isRetryNotice(item) && item.status === 'running' && turn.status === 'running';
+    case 'reasoning':
+      return item.summaries.length > 0;
+    case 'assistant_message':
+      return saysSomething(item);
+    default:
+      return true;
+  }
+}
+
+export const isRetryNotice = ({ code, message }: ContentItemOf<'notice'>): boolean =>
+  code === 'upstream_service_retrying' || message === 'upstream_service_retrying';
+
+const horizontalRule = /^ {0,3}(?:(?:\*[ \t]*){3,}|(?:-[ \t]*){3,}|(?:_[ \t]*){3,})\r?$/;
+
+/** Some models put nothing but lines between their steps. */
+function saysSomething({ parts }: AssistantMessage): boolean {
+  if (parts.some(({ type }) => type !== 'text')) return true;
+  const isLineOnly = (line: string): boolean => line.trim() === '' || horizontalRule.test(line);
+  return textsOf(parts).some((text) => !text.split('\n').every(isLineOnly));
+}
+
+// ---- What is the answer ----
+
+/** After these, words of progress count as the answer. */
+const work: ReadonlySet<UnifiedContentItem['type']> = new Set([
+  'tool_call',
+  'skill_call',
+  'command_execution',
+  'file_change',
+  'task',
+]);
+
+const isOfScope = ({ actor }: UnifiedContentItem, scope: ActorScope): boolean =>
+  actor !== (scope === 'main' ? 'subagent' : 'main_agent');
+
+function selectFinalAssistantItems(
+  { itemsView, status }: UnifiedTurn,
+  visible: readonly UnifiedContentItem[],
+  scope: ActorScope,
+): readonly AssistantMessage[] {
+  if (itemsView !== 'full') return [];
+  const messagesIn = (items: readonly UnifiedContentItem[]): AssistantMessage[] =>
+    items.filter((item) => item.type === 'assistant_message').filter((item) => isOfScope(item, scope));
+  const said = messagesIn(visible);
+  const final = said.filter(({ stage }) => stage === 'final');
+  if (final.length > 0) return final;
+  const unspecified = said.filter(({ stage }) => stage === 'unspecified');
+  if (unspecified.length > 0 || status !== 'completed') return unspecified;
+  const afterWork = messagesIn(visible.slice(visible.findLastIndex(({ type }) => work.has(type)) + 1));
+  return afterWork.length > 0 ? afterWork : said.slice(-1);
+}
+
+export function partitionTurnItems(turn: UnifiedTurn, scope: ActorScope = 'main'): TurnItemPartition {
+  const visible = visibleTurnItems(turn);
+  const answer = new Set<UnifiedContentItem>(selectFinalAssistantItems(turn, visible, scope));
+  const isOfUser = !turn.origin || turn.origin === 'human' || turn.origin === 'local_command';
+  const finalItems = visible.filter((item): item is AssistantMessage => answer.has(item));
+  const resourceItems = visible.filter((item) => item.type === 'generated_media');
+  const activityItems = visible.filter(
+    (item) => item.type !== 'user_message' && item.type !== 'generated_media' && !answer.has(item),
+  );
+  return {
+    userItems: isOfUser ? visible.filter((item) => item.type === 'user_message') : [],
+    activityItems,
+    finalItems,
+    resourceItems,
+    hasAssistantContent: activityItems.length + finalItems.length + resourceItems.length > 0,
+  };
+}
+
+/** What "Copy final response" copies. */
+export function finalResponseText(turn: UnifiedTurn): string | undefined {
+  if (turn.status === 'running') return undefined;
+  const answer = selectFinalAssistantItems(turn, visibleTurnItems(turn), 'main');
+  return (
+    answer
+      .flatMap(({ parts }) => textsOf(parts))
+      .join('\n\n')
+      .trim() || undefined
+  );
+}
+
+// ---- What the agent is doing ----
+
+const activityKinds = {
+  reasoning: 'thinking',
+  command_execution: 'command',
+  skill_call: 'tool',
+  tool_call: 'tool',
+  assistant_message: 'response',
+  file_change: 'file',
+} as const satisfies Partial<Record<UnifiedContentItem['type'], string>>;
+export type RunningActivityKind = (typeof activityKinds)[keyof typeof activityKinds];
+
+export function runningActivityKind({ items }: UnifiedTurn): RunningActivityKind {
+  const current = items.findLast(({ type, status }) => status === 'running' && type in activityKinds);
+  return current ? activityKinds[current.type as keyof typeof activityKinds] : 'thinking';
+}
+
+// ---- Files ----
+
+export interface TurnFileChange {
+  readonly change: FileChange;
+  readonly added: number;
+  readonly removed: number;
+}
+
+const rules = { windows: pathRules('windows'), posix: pathRules('posix') };
+
+/** Paths are shown from the working directory on where they lie in it, and counted from the root. */
+function pathComparisonKey(path: string, workingDirectory = ''): string {
+  const own = rules[pathStyleOf(path)];
+  const base = rules[pathStyleOf(workingDirectory)];
+  return own.isAbsolute(path) || !workingDirectory ? own.key(path) : base.key(base.join(workingDirectory, path));
+}
+
+const fileKey = ({ displayPath, resourceId }: ResourceDescriptor, workingDirectory?: string): string =>
+  displayPath ? `path:${pathComparisonKey(displayPath, workingDirectory)}` : `resource:${resourceId}`;
+
+/** What the turn has left of all it did to files. */
+export function turnFileChanges(
+  turn: UnifiedTurn,
+  products: readonly ProductResource[] = [],
+  workingDirectory?: string,
+): TurnFileChange[] {
+  const changes = new Map<string, FileChange>();
+  for (const item of turn.items) {
+    if (item.type !== 'file_change') continue;
+    for (const change of item.changes) {
+      const key = fileKey(change.resource, workingDirectory);
+      if (change.changeType === 'moved') {
+        if (change.previousResource) changes.delete(fileKey(change.previousResource, workingDirectory));
+      } else if (change.changeType === 'deleted') changes.delete(key);
+      else changes.set(key, change);
+    }
+  }
+  for (const { source, sourceTurnId, resource } of products) {
+    const isOfTurn = source === 'explicit_registration' && sourceTurnId === turn.turnId;
+    const key = fileKey(resource, workingDirectory);
+    if (isOfTurn && resource.availability === 'available' && !changes.has(key)) {
+      changes.set(key, { changeType: 'created', resource });
+    }
+  }
+  const counted = new Map(
+    turn.fileDiffStats?.map((stat) => [`path:${pathComparisonKey(stat.path, workingDirectory)}`, stat]),
+  );
+  return [...changes].map(([key, change]) => {
+    if (change.changeType === 'created') return { change, added: 0, removed: 0 };
+    const { added, removed } = counted.get(key) ?? countUnifiedDiffLines(change.diff);
+    return { change, added, removed };
+  });
+}
+
+export function countUnifiedDiffLines(diff = ''): { added: number; removed: number } {
+  const count = { added: 0, removed: 0 };
+  for (const line of diff.split('\n')) {
+    if (line.startsWith('+++ ') || line.startsWith('--- ')) continue;
+    if (line.startsWith('+')) count.added++;
+    else if (line.startsWith('-')) count.removed++;
+  }
+  return count;
+}
+
+/** Without the files that the list of changed files tells already. */
+export function turnGeneratedMedia(turn: UnifiedTurn): GeneratedMedia[] {
+  const changed = new Set(
+    turn.items.flatMap((item) =>
+      item.type === 'file_change' ? item.changes.map(({ resource }) => resource.resourceId) : [],
+    ),
+  );
+  const isTold = ({ itemId, resources }: GeneratedMedia): boolean =>
+    itemId.endsWith(':created-projection') ||
+    resources.some(({ kind, resourceId }) => kind === 'file' && changed.has(resourceId));
+  return turn.items.filter((item) => item.type === 'generated_media').filter((item) => !isTold(item));
+}
+
+// ---- Titles and paths ----
+
+const OPTIMISTIC_TITLE_GRAPHEMES = 50;
+
+/** The title of a chat before anybody has given it one. */
+export function optimisticSessionTitle(text: string, attachmentNames: readonly string[], label = 'File'): string {
+  const title = cleanTitleText(text) || (attachmentNames.length > 0 ? cleanTitleText(label) : '');
+  return cutGraphemes(title, OPTIMISTIC_TITLE_GRAPHEMES);
+}
+
+const cleanTitleText = (text: string): string =>
+  text
+    .replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}]+/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+
+/** Windows paths as people write them. */
+export const stripLongPathPrefix = (path: string | undefined): string | undefined =>
+  path?.replace(/^\\\\\?\\UNC\\/i, '\\\\').replace(/^\\\\\?\\/, '') || undefined;
