@@ -62,8 +62,8 @@ export class ConnectorCoordinator {
     try {
       await this.#fetchConfiguration(caller);
     } finally {
-      // The user's own servers work without the service.
-      void this.#reconcile(caller);
+      // The agents get the user's own servers without the service too.
+      this.#reconcile(caller);
     }
     return this.#snapshot(caller);
   }
@@ -90,8 +90,7 @@ export class ConnectorCoordinator {
     return this.#builtInChanges.run(caller.accountId, async () => {
       if (change.enabled) await readServiceKey(this.#options.credentials, caller.accountId);
       await this.#bind(caller, change);
-      void this.#reconcile(caller);
-      return this.#snapshot(caller);
+      return this.#changed(caller);
     });
   }
 
@@ -131,7 +130,7 @@ export class ConnectorCoordinator {
       for (const server of added) assertOwnName(all, server);
       return all;
     });
-    return this.#finish(caller);
+    return this.#changed(caller);
   }
 
   async updateCustom(
@@ -147,7 +146,7 @@ export class ConnectorCoordinator {
       if (changed.enabled) await this.#assertFree(caller, changed.name, id);
       return servers.map((server) => (server === former ? changed : server));
     });
-    return this.#finish(caller);
+    return this.#changed(caller);
   }
 
   async setCustomEnabled(caller: RendererAuthorization, id: string, enabled: boolean): Promise<ConnectorSnapshot> {
@@ -157,8 +156,7 @@ export class ConnectorCoordinator {
       if (enabled) await this.#assertFree(caller, former.name, id);
       return servers.map((server) => (server === former ? { ...former, enabled } : server));
     });
-    void this.#reconcile(caller);
-    return this.#snapshot(caller);
+    return this.#changed(caller);
   }
 
   async deleteCustom(caller: ToolListCaller, id: string): Promise<ConnectorSnapshot> {
@@ -170,7 +168,7 @@ export class ConnectorCoordinator {
         return servers.filter((server) => server !== deleted);
       });
     }
-    return this.#finish(caller);
+    return this.#changed(caller);
   }
 
   // ---- What the agents get ----
@@ -183,14 +181,13 @@ export class ConnectorCoordinator {
   }
 
   /** What is stored stays so, whatever becomes of it with the agents: the next change brings them in line too. */
-  async #reconcile(caller: RendererAuthorization): Promise<void> {
-    await this.refreshRuntime(caller).catch((failure) =>
-      console.error('[Connectors] The agents keep their servers', failure),
-    );
+  #reconcile(caller: RendererAuthorization): void {
+    const report = (failure: unknown): void => console.error('[Connectors] The agents keep their servers', failure);
+    this.refreshRuntime(caller).catch(report);
   }
 
-  async #finish(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
-    await this.#reconcile(caller);
+  #changed(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
+    this.#reconcile(caller);
     return this.#snapshot(caller);
   }
 

@@ -72,8 +72,8 @@ async function open({ encryptedSecrets }: CustomConnectorRecord, secrets: Secret
   try {
     const payload: unknown = JSON.parse(await secrets.open(encryptedSecrets));
     if (isObject(payload)) return payload;
-  } catch (cause) {
-    throw new ConnectorError('connector_requires_reentry', { cause });
+  } catch {
+    // The failure may quote the secrets.
   }
   throw new ConnectorError('connector_requires_reentry');
 }
