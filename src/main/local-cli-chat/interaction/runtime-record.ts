@@ -120,6 +120,7 @@ export class SessionRuntimeRecord
   #reducer!: UnifiedEventReducer;
   #features: readonly RuntimeFeature[] = [];
   #link?: AgentLink;
+  #sessionHash?: string;
   #unbindPrompts = (): void => {};
   /** Collects the events of what the agent is just saying. */
   #caused?: UnifiedEvent[];
@@ -251,8 +252,8 @@ export class SessionRuntimeRecord
   }
 
   report(record: Parameters<QueueRuntimePort<DispatchContext>['report']>[0]): void {
-    const { vendorType, nativeSessionId } = this.session;
-    this.diagnostics.emit({ vendorType, sessionHash: computeSessionHash(nativeSessionId), ...record });
+    this.#sessionHash ??= computeSessionHash(this.session.nativeSessionId);
+    this.diagnostics.emit({ vendorType: this.vendorType, sessionHash: this.#sessionHash, ...record });
   }
 
   #emit(events: readonly UnifiedEvent[]): void {

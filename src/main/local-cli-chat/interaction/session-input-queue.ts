@@ -372,9 +372,10 @@ export class SessionInputQueue<Context> {
     entry.inHand = true;
     entry.item.state = 'waiting_acceptance';
     this.#report(entry, { level: 'info', event: 'input.dispatch.started' });
-    this.#publishQueueChanged();
     this.#begunTurnId = undefined;
-    const outcome = await handOver().catch(notDelivered);
+    const answer = handOver().catch(notDelivered);
+    this.#publishQueueChanged();
+    const outcome = await answer;
     // An agent that names no turn has begun the one for this message meanwhile.
     const isNamed = outcome.status !== 'accepted' || outcome.turnId !== entry.operationId;
     return isNamed ? outcome : { ...outcome, turnId: this.#begunTurnId ?? outcome.turnId };

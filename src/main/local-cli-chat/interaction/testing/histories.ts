@@ -77,7 +77,12 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
     const target = { supplierId: 'own' };
     const hold = selections.prepareSelectionDeletion(target);
     const fallback = { supplierId: 'default:claude_code', modelId: 'small' };
-    await selections.applyExplicitSelectionDeletion({ target, catalogRevision: 1, fallback });
+    await selections.applyExplicitSelectionDeletion({
+      target,
+      vendorType: 'claude_code',
+      catalogRevision: 1,
+      fallback,
+    });
     hold.release();
   },
   'change-credentials': ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale(),
@@ -172,7 +177,7 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
   world.atNextEvent = undefined;
   const isOpen = ({ agent, kind }: World['calls'][number]): boolean =>
     !agent || (agent.alive && (!agent.deaf || kind === 'kill'));
-  for (let round = 0, calm = 0; calm < 6; round++, calm++) {
+  for (let round = 0, calm = 0; calm < 6 && !(calm > 1 && world.isAtRest); round++, calm++) {
     demand(round < 1000, 'the work never ends');
     await quiet();
     for (let call = world.calls.find(isOpen); call; call = world.calls.find(isOpen), calm = 0) {

@@ -179,6 +179,10 @@ export class World implements Clock {
               return { ok: true };
             }),
         },
+        limitErrorEnricher: {
+          shouldEnrich: (input) => input.type === 'turn.completed' && input.status === 'failed',
+          enrich: (input) => this.ask('enrich', undefined, () => input),
+        },
         onPersistenceDiagnostic: ({ error }) => this.fail(`persistence failed: ${String(error)}`),
       }),
     );
@@ -202,6 +206,11 @@ export class World implements Clock {
     const timer = { at: this.#now + ms, task };
     this.#timers.add(timer);
     return () => void this.#timers.delete(timer);
+  }
+
+  /** Nobody waits for anything any more. */
+  get isAtRest(): boolean {
+    return this.calls.length === 0 && [...this.#timers].every(({ at }) => at === Infinity);
   }
 
   wait(ms: number): void {
@@ -294,6 +303,7 @@ export class World implements Clock {
     if (submit.session !== agent.session.nativeSessionId) this.fail('a message went to another session');
     if (account !== agent.account) this.fail('a message went to another account');
     if (agent.turn) this.fail('a message was sent amid a turn');
+    if (this.settled.has(operationId)) this.fail('a message was sent after it had been given up');
   }
 
   // ---- What the page hears ----
@@ -302,6 +312,10 @@ export class World implements Clock {
     if (event.revision !== ++this.#revision) this.fail('the revisions have a gap');
     if (!('runtimeInstanceId' in event)) return;
     const { nativeSessionId } = event.session;
+    const speaker = this.agents.find(({ runtimeInstanceId }) => runtimeInstanceId === event.runtimeInstanceId);
+    if (event.type === 'queue.changed' && this.endedAccounts.has(speaker!.account)) {
+      this.fail('a session is heard after its sign-in');
+    }
     if (event.type === 'runtime.snapshot.changed') this.page.set(nativeSessionId, event.snapshot);
     if (event.type === 'item.delta') this.#addText(nativeSessionId, event);
     if (event.type === 'turn.completed') this.turnEnds.set(nativeSessionId, event.status);
@@ -327,8 +341,9 @@ export class World implements Clock {
   /** Only a crash, a cut-off turn or a sign-out may cost a message that nobody cancelled. */
   #expectLoss(session: SessionRef): void {
     const agent = this.agents.findLast((one) => isSameSession(one.session, session))!;
-    const turnCutOff = this.turnEnds.get(session.nativeSessionId) === 'interrupted';
-    const isStopped = this.intents.has(agent.runtimeInstanceId);
+    const intent = this.intents.get(agent.runtimeInstanceId);
+    const turnCutOff = intent === 'shutdown' && this.turnEnds.get(session.nativeSessionId) === 'interrupted';
+    const isStopped = intent !== undefined;
     if (isStopped && agent.isSignedIn && !turnCutOff && !this.isDraft(agent))
       this.fail('a message was given up without need');
   }
