@@ -1,0 +1,90 @@
+/** What a press in the sidebar does: the deed itself, the way to the page that shows it, and a word when it fails. */
+import { useRouter } from 'vue-router';
+import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { presentLocalCliError, recentSessions, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { useLoginDialogStore } from '#pages/stores/login-dialog.ts';
+import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
+import type { SidebarProjectGroup, SidebarSessionRow } from './rows.ts';
+import { useLocalCliWorkspaceSidebar } from './workspace-sidebar.ts';
+
+const CHAT = '/local-cli-chat';
+
+/** Tells a failure, unless the user has chosen something else meanwhile. */
+export function reportFailure(result: ResultEnvelope<unknown>): boolean {
+  if (result.ok || result.error.code === 'session_selection_superseded') return result.ok;
+  const { title, description } = presentLocalCliError(result.error, translate);
+  uiToast.error(description || title);
+  return false;
+}
+
+export function useSidebarActions() {
+  const chat = useLocalCliChatStore();
+  const auth = useAuthStore();
+  const login = useLoginDialogStore();
+  const sidebar = useLocalCliWorkspaceSidebar();
+  const router = useRouter();
+
+  /** Shown at once; the host's answer only matters when it is a refusal. */
+  async function open(choice: Promise<ResultEnvelope<unknown>>): Promise<void> {
+    await Promise.all([router.push(CHAT), choice.then(reportFailure)]);
+  }
+
+  async function startNewChat(options?: Parameters<typeof chat.startNewChat>[0]): Promise<void> {
+    const opened = open(chat.startNewChat(options));
+    void chat.selectSessionGroup(recentSessions, { load: false });
+    sidebar.focusComposer();
+    await opened;
+  }
+
+  async function deleteSession({ session, temporaryState, thinking }: SidebarSessionRow): Promise<void> {
+    if (!session) return;
+    const isTemporary = temporaryState !== undefined;
+    const agreed = await uiConfirm({
+      ...(isTemporary
+        ? {
+            title: translate('localCliWorkspace.endTemporaryTitle'),
+            message: translate(`localCliWorkspace.endTemporary${thinking ? 'Running' : ''}Message`),
+            confirmText: translate('localCliWorkspace.endTemporaryConfirm'),
+          }
+        : {
+            title: translate('localCliWorkspace.deleteSessionTitle'),
+            confirmText: translate('localCliWorkspace.deleteSessionConfirm'),
+          }),
+      cancelText: translate('localCliWorkspace.cancel'),
+      confirmTone: 'danger',
+      compact: true,
+    });
+    if (!agreed) return;
+    if (!isTemporary) return void reportFailure(await chat.deleteSession(session));
+    const ended = await chat.endTemporarySession(session);
+    if (reportFailure(ended) && ended.ok && ended.data.status === 'cleanup_failed') {
+      uiToast.error(translate('localCliWorkspace.endTemporaryFailed'));
+    }
+  }
+
+  async function copySessionId({ session }: SidebarSessionRow): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(session!.nativeSessionId);
+    } catch {
+      uiToast.error(translate('localCliChat.errors.clipboard_write_failed'));
+    }
+  }
+
+  return {
+    startNewChat: () => startNewChat(),
+    startIncognitoChat: () => startNewChat({ persistenceMode: 'ephemeral' }),
+    async startNewChatInProject({ selector, workingDirectory }: SidebarProjectGroup): Promise<void> {
+      await Promise.all([startNewChat({ workingDirectory }), chat.selectSessionGroup(selector)]);
+    },
+    /** The dialog belongs to the composer of the chat page. */
+    addProject: () => (auth.isAuthenticated ? router.push({ path: CHAT, query: { newProject: '1' } }) : login.open()),
+    navigate: (section: 'skills' | 'plugins') =>
+      auth.isAuthenticated ? router.push(`/local-cli-${section}`) : login.open(`/local-cli-${section}`),
+    openSession: ({ session, operationId }: SidebarSessionRow) =>
+      open(session ? chat.selectSession({ session }) : chat.openPendingChat(operationId!)),
+    deleteSession,
+    copySessionId,
+  };
+}

@@ -1,0 +1,50 @@
+import { computed } from 'vue';
+import type { Project } from '#shared-types/local-cli-chat/codecs.ts';
+import { useLocalCliChatStore, type SessionGroupSelector } from '#pages/local-cli-chat/index.ts';
+import { isSameWorkingDirectory } from './working-directories.ts';
+
+/** A project as lists and pickers show it. */
+export interface ProjectPresentation {
+  readonly groupKey: string;
+  readonly projectId: string;
+  readonly displayName: string;
+  readonly workingDirectory: string;
+  readonly rootPaths: readonly string[];
+  readonly directoryExists: boolean;
+  readonly count: number;
+  readonly isPinned: boolean;
+}
+
+/** The projects that the user has not hidden: pinned ones first, then the newest. */
+export function useLocalCliProjectPresentation() {
+  const chat = useLocalCliChatStore();
+  const projects = computed(() =>
+    chat.projectCatalog.projects
+      .filter(({ hidden }) => !hidden)
+      .toSorted((a, b) => Number(b.pinned) - Number(a.pinned) || b.createdAt - a.createdAt || b.id.localeCompare(a.id))
+      .map(presentationOf),
+  );
+  const projectIn = (workingDirectory: string | undefined): ProjectPresentation | undefined =>
+    projects.value.find((project) => isSameWorkingDirectory(project.workingDirectory, workingDirectory));
+
+  return { projects, projectIn };
+}
+
+const presentationOf = ({ id, name, rootPaths, directoryExists, count, pinned }: Project): ProjectPresentation => ({
+  groupKey: `project:${id}`,
+  projectId: id,
+  displayName: name,
+  workingDirectory: rootPaths[0]!,
+  rootPaths,
+  directoryExists: directoryExists ?? true,
+  count,
+  isPinned: pinned,
+});
+
+export const selectorOf = (project: ProjectPresentation): SessionGroupSelector => ({
+  scope: 'project',
+  groupKey: project.groupKey,
+  displayName: project.displayName,
+  projectId: project.projectId,
+  workingDirectory: project.workingDirectory,
+});

@@ -1,0 +1,237 @@
+/** The lists of the local workspace as its sidebar shows them. They outlive the pages beside it. */
+import { computed, inject, onScopeDispose, provide, reactive, shallowRef, watch, type InjectionKey } from 'vue';
+import type { ExecutionState, PinnedSession, SessionListEntry } from '#shared-types/local-cli-chat/codecs.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { formatRecentDate } from '#pages/kit/date-format.ts';
+import {
+  recentSessions as recentSelector,
+  sessionKeyOf,
+  useLocalCliChatStore,
+  type PendingChat,
+  type SessionGroupSelector,
+} from '#pages/local-cli-chat/index.ts';
+import { useTranslation } from '#pages/messages/locale.ts';
+import { expandWhatIsInUse } from './automatic-expansion.ts';
+import { createExpansion, RECENT } from './expansion.ts';
+import { selectorOf, useLocalCliProjectPresentation, type ProjectPresentation } from './project-presentation.ts';
+import type { SidebarListState, SidebarProjectGroup, SidebarSessionRow } from './rows.ts';
+import { isPathWithinDirectory } from './working-directories.ts';
+
+export type WorkspaceSidebarModel = ReturnType<typeof createWorkspaceSidebarModel>;
+
+const providedModel: InjectionKey<WorkspaceSidebarModel> = Symbol('workspace sidebar');
+
+export function provideLocalCliWorkspaceSidebar(): WorkspaceSidebarModel {
+  const model = createWorkspaceSidebarModel();
+  provide(providedModel, model);
+  return model;
+}
+
+export const useLocalCliWorkspaceSidebar = (): WorkspaceSidebarModel =>
+  inject(providedModel, createWorkspaceSidebarModel, true);
+
+export function createWorkspaceSidebarModel() {
+  const chat = useLocalCliChatStore();
+  const auth = useAuthStore();
+  const { t } = useTranslation();
+  const { projects: allProjects, projectIn } = useLocalCliProjectPresentation();
+  const expansion = createExpansion();
+  const { expanded } = expansion;
+
+  // ---- Rows ----
+
+  /** As text, so that rows are made anew when an agent begins or ends and not with every word it says. */
+  const sessionsThatAre = (state: ExecutionState) =>
+    computed(() =>
+      (chat.snapshot?.runtimes ?? [])
+        .filter(({ executionState }) => executionState === state)
+        .map(({ session }) => sessionKeyOf(session))
+        .join('\n'),
+    );
+  const [idle, running, waiting] = (['idle', 'running', 'waiting_interaction'] as const).map(sessionsThatAre);
+  const agents = computed(() => {
+    const keysOf = (keys: string | undefined) => new Set(keys?.split('\n'));
+    return { idle: keysOf(idle?.value), running: keysOf(running?.value), waiting: keysOf(waiting?.value) };
+  });
+  const pinnedKeys = computed(() => new Set(chat.pinnedSessions.sessions.map(({ session }) => sessionKeyOf(session))));
+
+  function rowOf(entry: SessionListEntry & Pick<PinnedSession, 'projectName'>, isArchived = entry.archived) {
+    const key = sessionKeyOf(entry.session);
+    return {
+      key,
+      title: entry.title,
+      session: entry.session,
+      isPinned: pinnedKeys.value.has(key),
+      isArchived,
+      thinking: agents.value.running.has(key),
+      waitingInteraction: agents.value.waiting.has(key),
+      unread: chat.unreadSessionKeys.has(key),
+      ...(entry.projectName !== undefined && { projectName: entry.projectName }),
+      ...(entry.updatedAt !== undefined && { updatedLabel: formatRecentDate(entry.updatedAt) }),
+    } satisfies SidebarSessionRow;
+  }
+
+  function pendingRowOf({ key, operationId, session, submission, failed }: PendingChat): SidebarSessionRow {
+    const { text, attachmentNames } = submission;
+    return {
+      key,
+      operationId,
+      ...(session && { session }),
+      title: text.trim() || (attachmentNames.length > 0 ? t('localCliChat.temporaryFileTitle') : ''),
+      isPinned: false,
+      isArchived: false,
+      thinking: !failed && !agents.value.idle.has(key) && !agents.value.waiting.has(key),
+      waitingInteraction: agents.value.waiting.has(key),
+      unread: false,
+    };
+  }
+
+  /** Incognito chats leave no row, and what is pinned stands above. */
+  const rowsOf = (selector: SessionGroupSelector): SidebarSessionRow[] =>
+    chat
+      .sessionListFor(selector)
+      .items.filter(({ persistenceMode }) => persistenceMode !== 'ephemeral')
+      .map((entry) => rowOf(entry, selector.scope === 'archived'))
+      .filter(({ isPinned, isArchived }) => isArchived || !isPinned);
+
+  const pinnedSessions = computed(() =>
+    chat.pinnedSessions.sessions
+      .filter(({ persistenceMode }) => persistenceMode !== 'ephemeral')
+      .map((entry) => rowOf(entry)),
+  );
+  const recentSessions = computed(() => [
+    ...chat.pendingChats.filter(({ workingDirectory }) => !projectIn(workingDirectory)).map(pendingRowOf),
+    ...rowsOf(recentSelector),
+  ]);
+
+  // ---- Groups ----
+
+  function groupOf(
+    selector: SessionGroupSelector,
+    workingDirectory: string,
+    project: ProjectPresentation | undefined,
+  ): SidebarProjectGroup {
+    const isArchived = selector.scope === 'archived';
+    const key = `${isArchived ? 'archived' : 'active'}:${selector.groupKey}`;
+    const list = chat.sessionListFor(selector);
+    const begun = isArchived
+      ? []
+      : chat.pendingChats.filter((pending) => projectIn(pending.workingDirectory) === project);
+    const rows = [...begun.map(pendingRowOf), ...rowsOf(selector)];
+    const sessions = rows.slice(0, expansion.limitOf(key));
+    return {
+      key,
+      selector,
+      displayName: project?.displayName ?? selector.displayName,
+      workingDirectory,
+      ...(project && { projectId: project.projectId }),
+      directoryExists: project?.directoryExists ?? true,
+      isPinned: !isArchived && project?.isPinned === true,
+      isArchived,
+      isExpanded: expanded.value.has(key),
+      sessions,
+      sessionState: { ...list, hasMore: list.hasMore || sessions.length < rows.length },
+    };
+  }
+
+  const projects = computed(() =>
+    allProjects.value
+      .slice(0, expansion.shownProjectCount.value)
+      .map((project) => groupOf(selectorOf(project), project.workingDirectory, project)),
+  );
+  const archivedProjects = computed(() =>
+    chat.groupPages.archived.items.flatMap(({ groupKey, displayName, workingDirectory }) => {
+      if (groupKey === recentSelector.groupKey || !workingDirectory) return [];
+      const project = allProjects.value.find(({ rootPaths }) =>
+        rootPaths.some((root) => isPathWithinDirectory(root, workingDirectory)),
+      );
+      return [groupOf({ scope: 'archived', groupKey, displayName, workingDirectory }, workingDirectory, project)];
+    }),
+  );
+
+  const activeProjectsState = computed<SidebarListState>(() => {
+    const { active } = chat.groupPages;
+    const { status, error = active.error } = chat.projectCatalog;
+    const hasMore = allProjects.value.length > expansion.shownProjectCount.value;
+    return { status, hasMore, sourceHealth: active.sourceHealth, ...(error && { error }) };
+  });
+
+  // ---- Where the user is ----
+
+  /** A chat under way has a row before it has a session. */
+  const activeSessionKey = computed(() => {
+    const shown = new Set(chat.activeSubmissions.map(({ operationId }) => operationId));
+    return chat.activeSessionKey ?? chat.pendingChats.find(({ operationId }) => shown.has(operationId))?.key;
+  });
+  const activeProjectGroupKey = computed(() => {
+    const { scope, groupKey } = chat.selectedGroup;
+    return activeSessionKey.value === undefined && scope !== 'recent' ? groupKey : undefined;
+  });
+
+  // ---- Folding and paging ----
+
+  async function toggleProject({ key, selector, isExpanded }: SidebarProjectGroup): Promise<void> {
+    if (isExpanded) return expansion.collapse(key);
+    expansion.expand(key);
+    await chat.selectSessionGroup(selector);
+  }
+
+  const toggleRecent = (): void => (expanded.value.has(RECENT) ? expansion.collapse(RECENT) : expansion.expand(RECENT));
+
+  function loadMoreProjectSessions({ key, selector, sessions }: SidebarProjectGroup): Promise<void> {
+    expansion.extend(key, sessions.length);
+    return chat.loadSessions(selector, { append: true });
+  }
+
+  async function refresh(): Promise<void> {
+    await chat.loadSessionGroups('active', { reloadIndex: true });
+    await chat.reloadIndexViews();
+  }
+
+  // ---- Life ----
+
+  watch(
+    () => chat.pendingChats[0],
+    (latest) => {
+      if (!latest) return;
+      const project = projectIn(latest.workingDirectory);
+      if (project) expansion.showProject(allProjects.value.indexOf(project));
+      expansion.expand(project ? `active:${project.groupKey}` : RECENT);
+    },
+  );
+  watch(
+    () => [auth.userId, auth.localCliAuthenticationGeneration],
+    () => void chat.initialize(),
+    { immediate: true },
+  );
+  expandWhatIsInUse({ projects: allProjects, expansion, activeSessionKey });
+  onAccountEnd(expansion.reset);
+  onScopeDispose(() => chat.disposePage());
+
+  const composerRequests = shallowRef(0);
+
+  return reactive({
+    projects,
+    archivedProjects,
+    pinnedSessions,
+    recentSessions,
+    activeProjectsState,
+    archivedProjectsState: computed<SidebarListState>(() => chat.groupPages.archived),
+    pinnedState: computed<SidebarListState>(() => ({ ...chat.pinnedSessions, hasMore: false })),
+    recentState: computed<SidebarListState>(() => chat.sessionListFor(recentSelector)),
+    recentExpanded: computed(() => expanded.value.has(RECENT)),
+    activeSessionKey,
+    activeProjectGroupKey,
+    toggleProject,
+    toggleRecent,
+    refresh,
+    loadMoreProjects: expansion.showMoreProjects,
+    loadMoreArchivedProjects: () => chat.loadSessionGroups('archived', { append: true }),
+    loadMoreRecentSessions: () => chat.loadSessions(recentSelector, { append: true }),
+    loadMoreProjectSessions,
+    /** Rises whenever the user wants to write next. */
+    composerRequests,
+    focusComposer: () => void composerRequests.value++,
+  });
+}
