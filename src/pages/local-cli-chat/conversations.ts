@@ -270,10 +270,11 @@ export function createConversations({ calls, now, revision, answered, located, p
 
   // ---- What comes of a message ----
 
-  /** The one place where the host's answer to a message takes effect. Of a message already seen it tells nothing new. */
+  /** The one place where the host's answer to a message takes effect. Once its turn was seen it tells nothing new. */
   function settle(message: Message, reply: ResultEnvelope<SubmitMessageResult>): void {
-    if (message.outcome === 'arrived') return;
+    if (!messages.value.has(message.submission.operationId)) return;
     if (!reply.ok && !isAnswerLost(reply.error)) return fail(message, reply.error);
+    if (!reply.ok && message.outcome === 'arrived') return;
     if (!reply.ok) {
       note(message, { error: reply.error });
       message.outcome = 'doubtful';

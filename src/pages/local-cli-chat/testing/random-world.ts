@@ -4,6 +4,7 @@ import { createAccountChat } from '../chat.ts';
 import type { Conversation } from '../conversations.ts';
 import { sameSession, sessionKeyOf } from '../keys.ts';
 import { isEqual } from '../plain-values.ts';
+import { quietPorts } from './quiet-ports.ts';
 import { FakeHost, textOf, type FakeSession, type HeldRequest } from './fake-host.ts';
 
 type Steps = Record<string, readonly [weight: number, act: (pick: number) => unknown]>;
@@ -155,25 +156,10 @@ export function createWorld() {
   // ---- The page ----
 
   function openChat() {
-    const signIn = {
-      isAuthenticated: true,
-      userId: account,
-      refreshToken: null,
-      localCliAuthenticationGeneration: signIns,
-      localCliAuthenticationErrorCode: null,
-      ensureLocalCliAuthentication: async () => true,
-    };
-    const catalog = {
-      supported: false,
-      snapshot: null,
-      error: null,
-      initialize: async () => false,
-      synchronizeOfficialModelCatalog: async () => true,
-    };
+    const ports = quietPorts(host, account);
     return createAccountChat({
-      getBridge: () => ({ supported: true, api: host.bridge }),
-      signIn,
-      catalog,
+      ...ports,
+      signIn: { ...ports.signIn, localCliAuthenticationGeneration: signIns },
       clock: { now, after: (_, callback) => later(callback) },
       createFrames: (task) => ({ request: () => void later(task) }),
     });
