@@ -2,30 +2,30 @@
 import { computed, effectScope, watch } from 'vue';
 import {
   errorResult,
-  type PermissionMode,
   type RuntimeSnapshot,
   type SessionRef,
   type UnifiedEvent,
   type VoidResult,
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
-import { mergeSessionActivitySummaries } from './activity-merge.ts';
+import { createActiveConversation } from './active-conversation.ts';
+import { createActiveModel } from './active-model.ts';
 import { createBridgeCalls, type BridgeCalls, type ChatPorts } from './bridge-calls.ts';
 import { createComposer } from './composer.ts';
-import { createConversations, type Beginning, type Conversation, type Message } from './conversations.ts';
+import { createConversations, type Conversation, type Message } from './conversations.ts';
 import { createExecutionSelections } from './execution-selections.ts';
 import { createHistories } from './histories.ts';
-import { sameSession, sessionKeyOf } from './keys.ts';
+import { sameSession } from './keys.ts';
 import { createLifecycle } from './lifecycle.ts';
 import { createMirror, runtimeOf, type RuntimeChange } from './mirror.ts';
 import { createOperations } from './operations.ts';
 import { createPaneLayouts } from './pane-layouts.ts';
+import { createPendingChats } from './pending-chats.ts';
 import { createPermissionModes } from './permission-modes.ts';
-import { emptyHistoryState, type PendingChat } from './records.ts';
 import { createSessionDetails } from './session-details.ts';
 import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
-import { createTimeline, isTurnOf, tellsOf } from './timeline.ts';
+import { isTurnOf, tellsOf } from './timeline.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
 export type AccountChat = ReturnType<typeof createAccountChat>;
@@ -259,7 +259,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   async function open(conversation: Conversation): Promise<VoidResult> {
     const reply = await conversations.show(conversation);
     // Nothing on the page leads back to an incognito chat.
-    if (reply.ok) for (const session of conversations.temporary()) void operations.endTemporarySession(session);
+    if (reply.ok) for (const session of conversations.leaveTemporary()) void operations.endTemporarySession(session);
     return reply;
   }
 
@@ -270,54 +270,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     for (const owner of [histories, selections, details, layouts, conversations]) owner.forget(session);
   }
 
-  // ---- Derived ----
-
-  const activeRuntime = computed(() => runtimeNow(activeSession.value));
-  const activeHistory = computed(() => activeSession.value && histories.of(activeSession.value));
-  const activeHistoryState = computed(() => activeHistory.value?.state.value ?? emptyHistoryState);
-  const activeMessages = computed(() => conversations.messagesOf(shown.value));
-  const activeSessionKey = computed(() => activeSession.value && sessionKeyOf(activeSession.value));
-  const activeSessionSummary = computed(
-    () => activeSessionKey.value && lists.entries.value.get(activeSessionKey.value),
-  );
-  const storedSession = computed(() => activeSessionSummary.value ?? activeHistoryState.value.history);
+  const active = createActiveConversation({ conversations, snapshot: mirror.snapshot, histories, lists });
   const activeDetails = details.activeDetails(() => activeSession.value);
-  const activeExecutionSelection = computed(() => selections.stateOf(activeSession.value));
-  const activePendingExecutionSelection = computed(() => selections.pendingOf(activeSession.value));
-  const activeDraft = computed(() => shown.value.draft.value);
-
-  const activeSupplier = computed(() => {
-    const runtime = activeRuntime.value;
-    const selection =
-      activePendingExecutionSelection.value ?? runtime?.selection ?? activeExecutionSelection.value.selection;
-    const supplier = selections.modelCatalogSuppliers.value.find(
-      ({ supplierId, models }) =>
-        supplierId === selection?.supplierId && models.some(({ modelId }) => modelId === selection.modelId),
-    );
-    return supplier && { supplier, model: supplier.models.find(({ modelId }) => modelId === selection?.modelId)! };
-  });
-
-  const activePermissionMode = computed(() => {
-    const account = permissions.defaultPermissionMode.value;
-    const runtime = activeRuntime.value;
-    const chosen = permissions.pendingOf(activeSession.value);
-    if (chosen || !runtime) return chosen ?? account;
-    const isRunning = runtime.currentTurn?.status === 'running';
-    return isRunning || !account ? runtime.permissionMode : freerOf(runtime.permissionMode, account);
-  });
-
-  const pendingChats = computed<readonly PendingChat[]>(() =>
-    conversations.begun.value
-      .filter(({ conversation }) => conversation !== conversations.newChats.persistent.value)
-      .map((beginning) => toPendingChat(beginning, conversations.messages.value.get(beginning.operationId))),
-  );
-  watch(lists.entries, (entries) => {
-    const isListed = ({ conversation: { session } }: Beginning): boolean =>
-      session.value !== undefined && (entries.has(sessionKeyOf(session.value)) || lists.isForgotten(session.value));
-    if (conversations.begun.value.some(isListed)) {
-      conversations.begun.value = conversations.begun.value.filter((beginning) => !isListed(beginning));
-    }
-  });
 
   const surface: Refs<LocalCliChat> = {
     ...life,
@@ -330,40 +284,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
 
     ...lists,
-    pendingChats,
+    pendingChats: createPendingChats(conversations, lists),
     reloadIndexViews,
 
-    activeSession,
-    activeSessionKey,
-    activeSessionSummary,
-    activeDraft,
-    activeRuntime,
-    activeHistoryState,
-    activeSessionTitle: computed(
-      () => activeSession.value && (lists.titleOf(activeSession.value) ?? storedSession.value?.title),
-    ),
-    activePersistenceMode: computed(() => (activeRuntime.value ?? storedSession.value ?? shown.value).persistenceMode),
-    activeConversationEnded: computed(() => (storedSession.value?.temporaryState ?? 'active') !== 'active'),
-    activeWorkingDirectory: computed(() => storedSession.value?.workingDirectory || shown.value.workingDirectory.value),
-    ...createTimeline(activeRuntime, activeHistory, activeMessages),
-    hasEarlierTimelineTurns: computed(() => {
-      const { history, visibleTurnCount } = activeHistoryState.value;
-      return (history?.turns.length ?? 0) > visibleTurnCount;
-    }),
-    activeSessionBusy: computed(() => {
-      const { currentTurn, queue = [], interactions = [] } = activeRuntime.value ?? {};
-      return currentTurn?.status === 'running' || queue.length + interactions.length > 0;
-    }),
-    workingDirectoryMissing: computed(() => {
-      const { canSend = true, reason } = activeRuntime.value?.sendability ?? {};
-      return !canSend && reason === 'working_directory_missing';
-    }),
-    activeActivitySummary: computed(() =>
-      mergeSessionActivitySummaries(
-        activeHistoryState.value.history?.activitySummary,
-        activeRuntime.value?.activitySummary,
-      ),
-    ),
+    ...active,
     startNewChat({ persistenceMode = 'persistent', workingDirectory } = {}) {
       const conversation = conversations.newChats[persistenceMode].value;
       conversation.workingDirectory.value = workingDirectory;
@@ -375,9 +299,9 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       return beginning ? open(beginning.conversation) : Promise.resolve(errorResult('native_session_missing'));
     },
     chooseWorkingDirectory: conversations.chooseWorkingDirectory,
-    showEarlierHistory: () => activeHistory.value?.showEarlier(),
+    showEarlierHistory: () => active.activeHistory.value?.showEarlier(),
     async refreshActiveSession() {
-      const history = activeHistory.value;
+      const history = active.activeHistory.value;
       if (!history) return errorResult('native_session_missing');
       await lists.reload();
       history.outdate();
@@ -392,23 +316,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     send: ({ selection, mayLeave } = {}) => conversations.send(composer.checkSendable, selection, mayLeave),
 
     ...selections,
-    activeExecutionSelection,
-    activePendingExecutionSelection,
-    activeDraftPendingExecutionSelection: computed(() => selections.pendingOfDraft(activeDraft.value?.draftId)),
-    activeSelectionIsCustom: computed(() => activeSupplier.value?.supplier.supplierKind === 'custom'),
-    activeDesiredRouteEvidence: computed(() => {
-      const catalogRevision = selections.modelCatalogRevision.value;
-      if (catalogRevision === null || !activeSession.value || !activeSupplier.value) return undefined;
-      const { supplier, model } = activeSupplier.value;
-      const { maximumContextWindowTokens: maximum } = model;
-      return {
-        vendorType: supplier.vendorType,
-        supplierId: supplier.supplierId,
-        canonicalModelId: model.modelId,
-        catalogRevision,
-        ...(maximum !== undefined && { maximumContextWindowTokens: maximum }),
-      };
-    }),
+    ...createActiveModel(active, selections),
     async changeDraftExecutionSelection(draftId, selection) {
       const { draft } = shown.value;
       if (draft.value?.draftId !== draftId) return errorResult('draft_missing');
@@ -417,7 +325,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       });
     },
     ...permissions,
-    activePermissionMode,
+    activePermissionMode: computed(() => permissions.modeOf(active.activeSession.value, active.activeRuntime.value)),
 
     ...operations,
     clearEndedTemporarySessionProjection(session) {
@@ -434,25 +342,3 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   };
   return { surface, conversations };
 }
-
-function toPendingChat(
-  { conversation, operationId, submission }: Beginning,
-  message: Message | undefined,
-): PendingChat {
-  const session = conversation.session.value;
-  const { workingDirectory } = submission;
-  return {
-    key: session ? sessionKeyOf(session) : `optimistic:${operationId}`,
-    operationId,
-    submission: message?.submission ?? submission,
-    ...(workingDirectory !== undefined && { workingDirectory }),
-    ...(session && { session }),
-    failed: message?.outcome === 'failed',
-  };
-}
-
-const byFreedom: readonly PermissionMode[] = ['ask', 'auto_safe', 'full_access'];
-
-/** Never shows an agent safer than its next turn may be. */
-const freerOf = (a: PermissionMode, b: PermissionMode): PermissionMode =>
-  byFreedom.indexOf(a) > byFreedom.indexOf(b) ? a : b;

@@ -72,6 +72,8 @@ export interface Beginning {
   readonly submission: OptimisticSubmission;
 }
 
+export type Conversations = ReturnType<typeof createConversations>;
+
 export interface ConversationPorts {
   readonly calls: BridgeCalls;
   now(): number;
@@ -388,11 +390,14 @@ export function createConversations({ calls, now, revision, answered, located, p
     beginAnew(conversation);
   }
 
-  /** Incognito chats that nobody can reach any more. */
-  const temporary = (): SessionRef[] =>
-    [...bySession.values()]
+  /** Nothing on the page leads back to an incognito chat: what was written is gone, and its session is to be ended. */
+  function leaveTemporary(): SessionRef[] {
+    const { ephemeral } = newChats;
+    if (ephemeral.value !== shown.value) ephemeral.value = new Conversation('ephemeral');
+    return [...bySession.values()]
       .filter((conversation) => conversation.persistenceMode === 'ephemeral' && conversation !== shown.value)
       .flatMap(({ session }) => session.value ?? []);
+  }
 
   const all = (): Set<Conversation> =>
     new Set([
@@ -432,7 +437,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     begun,
     find,
     giveUp,
-    temporary,
+    leaveTemporary,
   };
 }
 

@@ -9,13 +9,13 @@ import type {
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import { sessionKeyOf, toSessionRef } from './keys.ts';
-import type { createSessionLists } from './session-lists.ts';
+import type { SessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
 import type { createUnreadSessions } from './unread-sessions.ts';
 
 export interface OperationsPorts {
   readonly calls: BridgeCalls;
-  readonly lists: ReturnType<typeof createSessionLists>;
+  readonly lists: SessionLists;
   readonly unread: ReturnType<typeof createUnreadSessions>;
   /** Deleted or ended. `preserved`: what is on screen stays there. */
   forget(session: SessionRef, options?: { preserved?: boolean }): void;

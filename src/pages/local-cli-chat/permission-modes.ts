@@ -4,6 +4,7 @@ import type {
   PermissionMode,
   PermissionPreferences,
   ResultEnvelope,
+  RuntimeSnapshot,
   SessionRef,
   VoidResult,
 } from '#shared-types/local-cli-chat/codecs.ts';
@@ -49,12 +50,20 @@ export function createPermissionModes(calls: BridgeCalls) {
     return defaultPermissionMode.value ?? 'ask';
   }
 
-  return {
-    defaultPermissionMode,
-    load,
-    current,
-    setDefaultPermissionMode,
-    setPermissionMode,
-    pendingOf: (session: SessionRef | undefined) => session && pending.values.value.get(sessionKeyOf(session)),
-  };
+  /** The mode under which the next turn of the session runs, or without one the first turn of a new chat. */
+  function modeOf(session: SessionRef | undefined, runtime: RuntimeSnapshot | undefined): PermissionMode | undefined {
+    const account = defaultPermissionMode.value;
+    const chosen = session && pending.values.value.get(sessionKeyOf(session));
+    if (chosen || !runtime) return chosen ?? account;
+    const isRunning = runtime.currentTurn?.status === 'running';
+    return isRunning || !account ? runtime.permissionMode : freerOf(runtime.permissionMode, account);
+  }
+
+  return { defaultPermissionMode, load, current, setDefaultPermissionMode, setPermissionMode, modeOf };
 }
+
+const byFreedom: readonly PermissionMode[] = ['ask', 'auto_safe', 'full_access'];
+
+/** Never shows an agent safer than its next turn may be. */
+const freerOf = (a: PermissionMode, b: PermissionMode): PermissionMode =>
+  byFreedom.indexOf(a) > byFreedom.indexOf(b) ? a : b;

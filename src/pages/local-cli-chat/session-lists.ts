@@ -39,6 +39,8 @@ interface Listed {
   readonly state: Sessions;
 }
 
+export type SessionLists = ReturnType<typeof createSessionLists>;
+
 export function createSessionLists(calls: BridgeCalls) {
   const groupPages = shallowRef<Readonly<Record<GroupScope, Groups>>>({
     active: emptySessionListState,
@@ -51,7 +53,7 @@ export function createSessionLists(calls: BridgeCalls) {
   const projectCatalog = shallowRef<ProjectCatalogState>({ status: 'idle', revision: -1, projects: [] });
 
   const titles = shallowReactive(new Map<SessionKey, Title>());
-  const forgotten = new Set<SessionKey>();
+  const forgotten = shallowReactive(new Set<SessionKey>());
   const latest = new Map<string, Scope>();
 
   /** Of each list the newest request counts, in whatever order the answers come. */

@@ -1,0 +1,74 @@
+/** What the views read of the conversation on screen. */
+import { computed, type Ref } from 'vue';
+import type { WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
+import { mergeSessionActivitySummaries } from './activity-merge.ts';
+import type { Conversations } from './conversations.ts';
+import type { createHistories } from './histories.ts';
+import { sessionKeyOf } from './keys.ts';
+import { runtimeOf } from './mirror.ts';
+import { emptyHistoryState } from './records.ts';
+import type { SessionLists } from './session-lists.ts';
+import { createTimeline } from './timeline.ts';
+
+export interface ActiveConversationPorts {
+  readonly conversations: Conversations;
+  readonly snapshot: Readonly<Ref<WorkspaceSnapshot | null>>;
+  readonly histories: ReturnType<typeof createHistories>;
+  readonly lists: SessionLists;
+}
+
+export type ActiveConversation = ReturnType<typeof createActiveConversation>;
+
+export function createActiveConversation({ conversations, snapshot, histories, lists }: ActiveConversationPorts) {
+  const { shown } = conversations;
+  const activeSession = computed(() => shown.value.session.value);
+  const activeSessionKey = computed(() => activeSession.value && sessionKeyOf(activeSession.value));
+  const activeSessionSummary = computed(
+    () => activeSessionKey.value && lists.entries.value.get(activeSessionKey.value),
+  );
+  const activeRuntime = computed(() => runtimeOf(snapshot.value, activeSession.value));
+  const activeHistory = computed(() => activeSession.value && histories.of(activeSession.value));
+  const activeHistoryState = computed(() => activeHistory.value?.state.value ?? emptyHistoryState);
+  /** As the agent's store has it. */
+  const stored = computed(() => activeSessionSummary.value ?? activeHistoryState.value.history);
+  const activeMessages = computed(() => conversations.messagesOf(shown.value));
+
+  return {
+    activeSession,
+    activeSessionKey,
+    activeSessionSummary,
+    activeRuntime,
+    activeHistory,
+    activeHistoryState,
+    activeDraft: computed(() => shown.value.draft.value),
+    activeSessionTitle: computed(
+      () => activeSession.value && (lists.titleOf(activeSession.value) ?? stored.value?.title),
+    ),
+    activePersistenceMode: computed(() => (activeRuntime.value ?? stored.value ?? shown.value).persistenceMode),
+    activeConversationEnded: computed(() => {
+      const isForgotten = activeSession.value !== undefined && lists.isForgotten(activeSession.value);
+      return isForgotten || (stored.value?.temporaryState ?? 'active') !== 'active';
+    }),
+    activeWorkingDirectory: computed(() => stored.value?.workingDirectory || shown.value.workingDirectory.value),
+
+    ...createTimeline(activeRuntime, activeHistory, activeMessages),
+    hasEarlierTimelineTurns: computed(() => {
+      const { history, visibleTurnCount } = activeHistoryState.value;
+      return (history?.turns.length ?? 0) > visibleTurnCount;
+    }),
+    activeSessionBusy: computed(() => {
+      const { currentTurn, queue = [], interactions = [] } = activeRuntime.value ?? {};
+      return currentTurn?.status === 'running' || queue.length + interactions.length > 0;
+    }),
+    workingDirectoryMissing: computed(() => {
+      const { canSend = true, reason } = activeRuntime.value?.sendability ?? {};
+      return !canSend && reason === 'working_directory_missing';
+    }),
+    activeActivitySummary: computed(() =>
+      mergeSessionActivitySummaries(
+        activeHistoryState.value.history?.activitySummary,
+        activeRuntime.value?.activitySummary,
+      ),
+    ),
+  };
+}
