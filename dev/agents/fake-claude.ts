@@ -141,7 +141,11 @@ const controls: Record<string, (request: ControlRequest) => Json | void> = {
   },
   mcp_status: () => ({ mcpServers: Object.keys(servers).map((name) => ({ name, status: 'connected' })) }),
   mcp_toggle: () => {},
-  reload_skills: () => ({ skills: [{ name: 'tidy', description: 'Tidies up', argumentHint: '' }] }),
+  reload_skills() {
+    const skills = [{ name: 'tidy', description: 'Tidies up', argumentHint: '' }];
+    system('commands_changed', { commands: skills });
+    return { skills };
+  },
   reload_plugins: () => ({ commands: [], agents: [], plugins: [], mcpServers: [], error_count: 0 }),
   stop_task: ({ task_id: id }) => tasks.get(id)?.abort(),
   get_context_usage: () => ({

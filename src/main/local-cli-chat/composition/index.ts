@@ -1,6 +1,5 @@
 import { join } from 'node:path';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
-import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { Desktop } from '../../desktop.ts';
 import { ClaudePlugins, claudeSubagentSystemPromptAppend, claudeSystemPromptAppend } from '../adapters/claude/index.ts';
@@ -26,6 +25,7 @@ import { NativeRuntimeFactory } from '../interaction/native-runtime-factory.ts';
 import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
 import type { MessageOwner, RemoteAdmission } from '../interaction/ports.ts';
 import { SessionExecutionController } from '../interaction/session-execution-controller.ts';
+import { createCapabilityOperations, createSessionFeatures } from '../interaction/session-features.ts';
 import { SessionMcpPreferencesStorage } from '../interaction/session-mcp-preferences-storage.ts';
 import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
 import { createPageOriginMatcher } from '../ipc/sender-validation.ts';
@@ -197,6 +197,19 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     publishIndex,
   });
   let execution!: SessionExecutionController;
+  const features = createSessionFeatures({
+    execution: () => execution,
+    index,
+    publishIndex,
+    currentAccountId: account.id,
+    remoteAdmission: noRemoteAccess,
+    existingSessions,
+    catalog: suppliers,
+    managedCliRegistry: registry,
+    codexHome,
+    revisionClock,
+    outlet,
+  });
   const interaction = new InteractionOperations({
     revisionClock,
     catalog: suppliers,
@@ -209,7 +222,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     currentRemoteCaller: () => undefined,
     onDraftAcceptedSelection: hooks.onDraftAcceptedSelection,
     inputFiles: resources,
-    composerCommands: { list: async () => [] },
+    composerCommands: features.commands,
     createExecution(ports) {
       execution = new SessionExecutionController({
         ...ports,
@@ -218,11 +231,9 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
         outlet,
         diagnostics,
         lifecycle,
-        features: [],
+        features: features.features,
         resources,
-        commands: {
-          resolve: () => Promise.reject(new LocalCliOperationError('protocol', 'unsupported_capability')),
-        },
+        commands: features.commands,
         nativeInputMapper: new NativeInputMapper<MessageOwner>({ resources }),
         limitGate: new SubscriptionLimitGate(subscription),
         resolveDefaultPermissionMode,
@@ -261,6 +272,8 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     index,
     runtime: execution,
     remoteAdmission: noRemoteAccess,
+    activeMutation: features.titles,
+    manualTitleFence: features.titles,
     deletionRuntime: interaction,
     claudeArchive: history.archiveMetadata!,
     ownership,
@@ -331,6 +344,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
         resources,
         publishIndex,
       }),
+      ...createCapabilityOperations({ ...features, execution, mcpPreferences, sessionIndex: index, temporarySessions }),
       ...createProjectOperations({ projects, sessionIndex: index, opener: services.opener }),
       ...createSessionPinOperations({
         store: createSessionPinStore(userData),
@@ -372,6 +386,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
           interaction.stopAll(),
           lifecycle.stopAll(),
           codexThreads.close(),
+          features.commands.close(),
           resources.clear(),
         ]),
       );
