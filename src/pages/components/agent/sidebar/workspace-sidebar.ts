@@ -232,6 +232,8 @@ export function createWorkspaceSidebarModel() {
     loadMoreProjectSessions,
     /** Rises whenever the user wants to write next. */
     composerRequests,
-    focusComposer: () => void composerRequests.value++,
+    focusComposer(): void {
+      composerRequests.value++;
+    },
   });
 }
