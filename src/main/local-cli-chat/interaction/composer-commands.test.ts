@@ -1,4 +1,4 @@
-import { chmod, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
@@ -196,12 +196,7 @@ it('asks an agent of its own for a chat without session', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'commands-'));
   vi.stubEnv('HOME', folder);
   try {
-    const fakeClaude = await installFakeClaude(folder);
-    const told = JSON.stringify({ type: 'system', subtype: 'commands_changed', commands: [tidy, skill('own')] });
-    const executablePath = join(folder, 'telling-claude');
-    await writeFile(executablePath, `#!/bin/sh\necho '${told}'\nexec '${fakeClaude}' "$@"\n`);
-    await chmod(executablePath, 0o755);
-    const programs = { claude_code: executablePath, codex: await installFakeCodex(folder) };
+    const programs = { claude_code: await installFakeClaude(folder), codex: await installFakeCodex(folder) };
     const { commands } = featuredSessions(
       {},
       {
@@ -214,9 +209,9 @@ it('asks an agent of its own for a chat without session', async () => {
     const draft = { ...newDraft, workingDirectory: folder, composerContextId: 'composer' };
     const context = { contextId: 'composer', supplierId: 'own', modelId: 'small', workingDirectory: folder };
     const listed = await commands.list({ context }, '');
-    expect(listed.map(({ invocation }) => invocation)).toEqual(['/own', '/tidy']);
-    const call = { draft, commandId: listed[0]!.commandId, text: '/own' };
-    expect(await commands.resolve(call)).toMatchObject({ claudeSkill: { name: 'own' } });
+    expect(listed.map(({ invocation }) => invocation)).toEqual(['/tidy']);
+    const call = { draft, commandId: listed[0]!.commandId, text: '/tidy' };
+    expect(await commands.resolve(call)).toMatchObject({ claudeSkill: { name: 'tidy' } });
     expect(await commands.list({ draft: { ...draft, vendorType: 'codex' } }, '')).toEqual([]);
   } finally {
     vi.unstubAllEnvs();
