@@ -1,0 +1,98 @@
+/** What an agent does several times in a row reads as one line. */
+import type { ContentItemOf, FileChange, UnifiedContentItem } from '#shared-types/local-cli-chat/codecs.ts';
+import type { Translate } from '#pages/messages/locale.ts';
+import { toolNameOf } from './activity-texts.ts';
+
+const toolKinds = {
+  builtin: 'tool',
+  other: 'tool',
+  search: 'search',
+  file_read: 'fileRead',
+  web: 'web',
+  image_view: 'imageView',
+  mcp: 'mcp',
+  hook: 'hook',
+} as const satisfies Record<NonNullable<ContentItemOf<'tool_call'>['category']>, string>;
+
+const changeKinds = {
+  created: 'fileCreated',
+  modified: 'fileModified',
+  overwritten: 'fileModified',
+  deleted: 'fileDeleted',
+  moved: 'fileChanged',
+} as const satisfies Record<FileChange['changeType'], string>;
+
+const plainKinds = {
+  command_execution: 'command',
+  plan: 'plan',
+  task: 'task',
+  mode_change: 'modeChange',
+  context_compaction: 'contextCompaction',
+} as const;
+
+export type OperationSummaryKind =
+  | (typeof toolKinds)[keyof typeof toolKinds]
+  | (typeof changeKinds)[keyof typeof changeKinds]
+  | (typeof plainKinds)[keyof typeof plainKinds]
+  | 'skill';
+
+interface OperationSummary {
+  summaryKind: OperationSummaryKind;
+  count: number;
+  /** Only while it is one. */
+  displayName?: string;
+}
+
+export interface OperationGroup extends OperationSummary {
+  readonly kind: 'operations';
+  readonly key: string;
+  readonly items: UnifiedContentItem[];
+}
+
+export type TurnOperationGroup =
+  OperationGroup | { readonly kind: 'item'; readonly key: string; readonly item: UnifiedContentItem };
+
+export function groupTurnOperations(items: readonly UnifiedContentItem[]): TurnOperationGroup[] {
+  const groups: TurnOperationGroup[] = [];
+  for (const item of items) {
+    const summary = operationSummaryOf(item);
+    const last = groups.at(-1);
+    if (!summary) groups.push({ kind: 'item', key: `item:${item.itemId}`, item });
+    else if (last?.kind === 'operations' && last.summaryKind === summary.summaryKind) {
+      last.items.push(item);
+      last.count += summary.count;
+      delete last.displayName;
+    } else groups.push({ kind: 'operations', key: `operations:${item.itemId}`, ...summary, items: [item] });
+  }
+  return groups;
+}
+
+function operationSummaryOf(item: UnifiedContentItem): OperationSummary | undefined {
+  switch (item.type) {
+    case 'tool_call': {
+      const summaryKind = toolKinds[item.category ?? 'other'];
+      return { summaryKind, count: 1, ...(summaryKind === 'mcp' && { displayName: toolNameOf(item) }) };
+    }
+    case 'skill_call':
+      return { summaryKind: 'skill', count: 1, ...(item.skillName && { displayName: item.skillName }) };
+    case 'file_change': {
+      const kinds = new Set(item.changes.map(({ changeType }) => changeKinds[changeType]));
+      const [summaryKind = 'fileChanged'] = kinds.size === 1 ? kinds : [];
+      return { summaryKind, count: item.changes.length };
+    }
+    case 'command_execution':
+    case 'plan':
+    case 'task':
+    case 'mode_change':
+    case 'context_compaction':
+      return { summaryKind: plainKinds[item.type], count: 1 };
+    default:
+      return undefined;
+  }
+}
+
+export function operationGroupSummaryText({ summaryKind, count, displayName }: OperationSummary, t: Translate): string {
+  const number = count === 1 ? 'One' : 'Many';
+  const named = count === 1 && displayName ? 'Named' : '';
+  return t(`localCliChat.operationGroupSummary.${summaryKind}${number}${named}`, { count, name: displayName });
+}

@@ -1,0 +1,158 @@
+/**
+ * Where the view of a conversation stands. At its end it follows what is new; after the reader has moved away it is left
+ * alone; and a conversation that is opened again is shown where it was left.
+ */
+import { onMounted, onScopeDispose, ref, watch, type Ref } from 'vue';
+import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import type { SessionKey } from '#pages/local-cli-chat/index.ts';
+
+/** So far from the end the reader still follows. */
+const END_PX = 32;
+/** So long after the view has last moved the reader has come to rest. */
+const REST_MS = 150;
+const TURNS_IN_VIEW = 6;
+
+/** In pixels below the top of a turn. */
+interface ReadingPlace {
+  readonly turnId: string;
+  readonly offset: number;
+}
+/** Turns are drawn as they come near, so that their places say more than distances from the top. */
+const places = new Map<SessionKey, ReadingPlace>();
+
+export interface TimelineView {
+  readonly scroller: Readonly<Ref<HTMLElement | null>>;
+  readonly content: Readonly<Ref<HTMLElement | null>>;
+  sessionKey(): SessionKey | undefined;
+  latest(): Pick<UnifiedTurn, 'turnId' | 'status'> | undefined;
+  /** How many messages wait behind the turns. */
+  pending(): number;
+}
+
+export function useTimelineScroll({ scroller, content, sessionKey, latest, pending }: TimelineView) {
+  const following = ref(true);
+  /** What is kept in view while heights change. Nothing: the reader moves, or has moved, or an answer has ended. */
+  let target: 'end' | ReadingPlace | undefined;
+  let ownTop = 0;
+  let moving: ReturnType<typeof setTimeout> | undefined;
+  let isGliding = false;
+
+  const isNearEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean =>
+    scrollHeight - scrollTop - clientHeight <= END_PX;
+  const turnElements = (): HTMLElement[] => [
+    ...(content.value?.querySelectorAll<HTMLElement>(':scope > [data-turn-id]') ?? []),
+  ];
+
+  /** Before anything is painted, so that nothing is seen to move. */
+  function settle(): void {
+    const element = scroller.value;
+    if (!element || moving !== undefined) return;
+    if (target === 'end') element.scrollTop = element.scrollHeight;
+    else if (target) {
+      const { turnId, offset } = target;
+      const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
+      if (turn) {
+        element.scrollTop = turn.offsetTop + offset;
+        following.value = isNearEnd(element);
+        if (following.value) target = 'end';
+      }
+    }
+    ownTop = element.scrollTop;
+  }
+
+  function handleScroll(): void {
+    if (scroller.value?.scrollTop === ownTop) return;
+    target = undefined;
+    clearTimeout(moving);
+    moving = setTimeout(rest, REST_MS);
+  }
+
+  function rest(): void {
+    moving = undefined;
+    const element = scroller.value;
+    if (!element) return;
+    following.value = isGliding || isNearEnd(element);
+    ownTop = element.scrollTop;
+    if (following.value) target = 'end';
+    if (isGliding) settle();
+    isGliding = false;
+  }
+
+  function place(): ReadingPlace | undefined {
+    const top = scroller.value?.scrollTop ?? 0;
+    const turn = turnElements().find(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight > top);
+    return turn && { turnId: turn.dataset.turnId!, offset: top - turn.offsetTop };
+  }
+
+  /** What is drawn above must not push away what is read. */
+  function keepPlace(): void {
+    target = place();
+  }
+
+  /** A few turns around it fill the view before anything is seen. */
+  function isNearPlace(turns: readonly Pick<UnifiedTurn, 'turnId'>[], index: number): boolean {
+    if (typeof target !== 'object') return false;
+    const { turnId } = target;
+    return turns
+      .slice(Math.max(index - TURNS_IN_VIEW, 0), index + TURNS_IN_VIEW)
+      .some((turn) => turn.turnId === turnId);
+  }
+
+  function leave(key: SessionKey | undefined): void {
+    const left = place();
+    if (key && left) places.set(key, left);
+  }
+
+  function enter(key: SessionKey | undefined): void {
+    clearTimeout(moving);
+    moving = undefined;
+    isGliding = false;
+    target = (key && places.get(key)) ?? 'end';
+    following.value = true;
+  }
+
+  function scrollToBottom(behavior: 'auto' | 'smooth' = 'auto'): void {
+    const element = scroller.value;
+    target = 'end';
+    following.value = true;
+    const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
+    if (behavior === 'auto' || isStill || !element || isNearEnd(element)) return settle();
+    isGliding = true;
+    clearTimeout(moving);
+    moving = setTimeout(rest, REST_MS);
+    element.scrollTo({ top: element.scrollHeight, behavior });
+  }
+
+  enter(sessionKey());
+  watch(sessionKey, (key, former) => {
+    // A new chat has become a session: the same conversation goes on.
+    if (former === undefined && following.value) return;
+    leave(former);
+    enter(key);
+  });
+  watch(sessionKey, settle, { flush: 'post' });
+
+  watch([() => latest()?.turnId, pending], () => {
+    if (following.value) target = 'end';
+  });
+  // The answer stays where it is read while its files and its footer appear below.
+  watch(
+    () => latest()?.status === 'running',
+    (isRunning) => {
+      if (!isRunning && target === 'end') target = undefined;
+    },
+  );
+
+  const observer = new ResizeObserver(settle);
+  onMounted(() => {
+    observer.observe(scroller.value!);
+    observer.observe(content.value!);
+    settle();
+  });
+  onScopeDispose(() => {
+    observer.disconnect();
+    clearTimeout(moving);
+  });
+
+  return { following, handleScroll, keepPlace, scrollToBottom, isNearPlace, leave: () => leave(sessionKey()) };
+}

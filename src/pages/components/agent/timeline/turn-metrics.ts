@@ -1,0 +1,46 @@
+/** What a turn has cost. */
+import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import { formatChatTime } from '#pages/kit/date-format.ts';
+import type { LocaleCode, Translate } from '#pages/messages/locale.ts';
+import { durationText } from './activity-texts.ts';
+
+const timeOf = (text: string | undefined): number | undefined => {
+  const time = Date.parse(text ?? '');
+  return Number.isNaN(time) ? undefined : time;
+};
+
+/** In milliseconds. */
+export function turnDuration(turn: UnifiedTurn, now: number): number | undefined {
+  const [start, end] = [timeOf(turn.startedAt), turn.status === 'running' ? now : timeOf(turn.completedAt)];
+  if (turn.status !== 'running' && turn.durationMs !== undefined && turn.durationMs >= 0) return turn.durationMs;
+  return start === undefined || end === undefined ? undefined : Math.max(end - start, 0);
+}
+
+export function turnDurationText(turn: UnifiedTurn, now: number, t: Translate): string | undefined {
+  const milliseconds = turnDuration(turn, now);
+  return milliseconds === undefined
+    ? undefined
+    : t('localCliChat.turnExecutionDuration', { duration: durationText(milliseconds, 'executionDuration', t) });
+}
+
+export function turnTokenTexts({ usage }: UnifiedTurn, locale: LocaleCode, t: Translate) {
+  if (usage?.totalTokens === undefined) return undefined;
+  const number = (value = 0, maximumFractionDigits?: number): string =>
+    value.toLocaleString(locale, { maximumFractionDigits });
+  const { totalTokens: total } = usage;
+  return {
+    total: t('localCliChat.turnTotalTokens', { count: total < 1000 ? number(total) : `${number(total / 1000, 1)}k` }),
+    details: t('localCliChat.turnTokenDetails', {
+      input: number(usage.inputTokens),
+      output: number(usage.outputTokens),
+      cacheCreation: number(usage.cacheCreationInputTokens),
+      cachedInput: number(usage.cachedInputTokens),
+    }),
+  };
+}
+
+export const turnTimeText = ({ status, completedAt, startedAt }: UnifiedTurn): string =>
+  status === 'running' ? '' : formatChatTime(completedAt ?? startedAt);
+
+export const hasMetrics = (turn: UnifiedTurn): boolean =>
+  turn.usage?.totalTokens !== undefined || turnDuration(turn, 0) !== undefined || turnTimeText(turn) !== '';
