@@ -132,7 +132,7 @@ it('lets one message fail and keeps the others when the agent does not come up a
   controller.continueQueue({ session });
   await settled();
   expect(agents.at(-1)!.sent.map(({ operationId }) => operationId)).toEqual(['third']);
-  expect(record.snapshot).toMatchObject({ sendability: { canSend: true }, queueState: 'running' });
+  expect([record.snapshot.queueState, record.snapshot.configurationState]).toEqual(['running', undefined]);
 });
 
 // ---- MCP servers ----

@@ -1,12 +1,7 @@
 import { type Clock, delay } from '#app-shared/base/clock.ts';
 import { errorMessage } from '#main/kit/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type {
-  ConfigurationState,
-  ExecutionSelection,
-  QueuePausedReason,
-  SelectionChoice,
-} from '#shared-types/local-cli-chat/snapshots.ts';
+import type { ExecutionSelection, QueuePausedReason, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { type AgentLink, ProcessGone } from '../runtime/agent-link.ts';
 import type { McpRuntimeConfiguration, NativeRuntimeHandle, ProcessConfiguration } from './native-runtime.ts';
@@ -224,7 +219,7 @@ export class RuntimeConfiguration {
     const { configuration: running } = link;
     if (link.bridgeLost || !canFollow(record, running, wanted)) {
       attempt.restartFailure = restartFailureOf(link, wanted);
-      await this.#stop(record, link);
+      await this.#stop(record, link, attempt.restartFailure);
       if (!link.usable) record.setConfigurationState('restarting');
     } else if (
       !attempt.serversRefused &&
@@ -253,14 +248,16 @@ export class RuntimeConfiguration {
       return await record.slot.up();
     } catch (error) {
       if (record.released) throw error;
-      const isAboutServers = restartFailure === 'mcp_reload_failed';
-      report(record, `${isAboutServers ? 'mcp' : 'runtime'}.configuration.restart.failed`, { error });
-      showUnsendable(record, 'provider_unavailable');
-      throw refuse(record, isAboutServers ? 'mcp_reload_failed' : 'restart_failed', restartFailure);
+      report(record, eventOf('restart', restartFailure), { error });
+      throw refuse(record, restartFailure);
     }
   }
 
-  async #stop(record: SessionRuntimeRecord, link: AgentLink): Promise<void> {
+  async #stop(
+    record: SessionRuntimeRecord,
+    link: AgentLink,
+    failure: QueuePausedReason = 'restart_failed',
+  ): Promise<void> {
     if (record.persistenceMode === 'ephemeral') {
       if (record.turnRuns) return;
       // It cannot be resumed.
@@ -272,8 +269,8 @@ export class RuntimeConfiguration {
     try {
       await record.slot.down('configuration_change', () => link.usable && !record.turnRuns);
     } catch (error) {
-      report(record, 'runtime.configuration.stop.failed', { error });
-      throw refuse(record, 'restart_failed', 'restart_failed');
+      report(record, eventOf('stop', failure), { error });
+      throw refuse(record, failure);
     }
   }
 
@@ -294,7 +291,7 @@ export class RuntimeConfiguration {
       if (switches.size > 0) {
         const errorCode = 'mcp_reload_failed';
         report(record, 'mcp.session_preferences.apply.failed', { level: 'warn', errorCode });
-        throw refuse(record, 'mcp_reload_failed', 'mcp_reload_failed');
+        throw refuse(record, 'mcp_reload_failed');
       }
       report(record, 'mcp.configuration.apply.failed', { phase: 'live_reload', error });
       link.serversFailed = true;
@@ -320,7 +317,7 @@ export class RuntimeConfiguration {
     } catch (error) {
       if (error instanceof ProcessGone) throw error;
       report(record, 'runtime.configuration.model_switch.failed', { targetModelId: wanted.modelId, error });
-      if (errorMessage(error) !== 'unsupported_capability') throw refuse(record, 'restart_failed', 'restart_failed');
+      if (errorMessage(error) !== 'unsupported_capability') throw refuse(record, 'restart_failed');
       await this.#restoreModel(record, link, running, models);
       throw new Refusal('unsupported_capability');
     }
@@ -344,8 +341,7 @@ export class RuntimeConfiguration {
       await this.#settle(record);
     } catch (error) {
       report(record, 'runtime.configuration.model_switch.restore_failed', { targetModelId: modelId, error });
-      showUnsendable(record, 'provider_unavailable');
-      refuse(record, 'restart_failed', 'restart_failed');
+      refuse(record, 'restart_failed');
       // Nobody knows which model it works with now.
       await this.#stop(record, link);
     }
@@ -426,11 +422,14 @@ async function applyServers(
 }
 
 /** Shows why the session cannot go on, and keeps its messages until somebody does something about it. */
-function refuse(record: SessionRuntimeRecord, state: ConfigurationState, reason: QueuePausedReason): Refusal {
-  record.setConfigurationState(state);
+function refuse(record: SessionRuntimeRecord, reason: QueuePausedReason): Refusal {
+  record.setConfigurationState(reason === 'mcp_reload_failed' ? reason : 'restart_failed');
   record.queue.pause(reason);
   return new Refusal();
 }
+
+const eventOf = (step: 'stop' | 'restart', reason: QueuePausedReason): string =>
+  `${reason === 'mcp_reload_failed' ? 'mcp' : 'runtime'}.configuration.${step}.failed`;
 
 const showUnsendable = (record: SessionRuntimeRecord, reason: string): void =>
   record.publish({ type: 'sendability.changed', sendability: { canSend: false, reason } });
