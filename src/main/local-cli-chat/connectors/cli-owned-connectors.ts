@@ -97,7 +97,7 @@ export class CliOwnedConnectorDiscovery {
   }
 }
 
-export function readClaudeMcpServers(text: string): Map<string, unknown> {
+function readClaudeMcpServers(text: string): Map<string, unknown> {
   const settings: unknown = JSON.parse(text);
   const mcpServers = isObject(settings) && (settings.mcpServers ?? {});
   if (!isObject(mcpServers)) throw new Error('not the settings of Claude Code');
