@@ -93,7 +93,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     capabilitiesOf: (vendorType) => mirror.snapshot.value?.capabilities[vendorType],
     hasModel(session) {
       const { status, selection } = selections.stateOf(session);
-      return status === 'idle' || status === 'resolved' || selection !== undefined;
+      return selection !== undefined || (status !== 'unavailable' && status !== 'error');
     },
   });
   const operations = createOperations({

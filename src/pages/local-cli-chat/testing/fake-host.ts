@@ -23,7 +23,10 @@ import { omit } from '../plain-values.ts';
 type Name = keyof LocalCliChatBridge;
 type Answers = { [Each in Name]: Awaited<ReturnType<LocalCliChatBridge[Each]>> };
 type Handlers = Partial<{
-  [Each in Name]: (input: Parameters<LocalCliChatBridge[Each]>[0], order: number) => Answers[Each];
+  [Each in Name]: (
+    input: Parameters<LocalCliChatBridge[Each]>[0],
+    order: number,
+  ) => Answers[Each] | Promise<Answers[Each]>;
 }>;
 type Change = UnifiedEvent extends infer Event
   ? Event extends UnifiedEvent
@@ -78,7 +81,7 @@ export class FakeHost {
   sessions: FakeSession[] = [];
   /** Every message that has reached an agent. */
   readonly arrivals: { readonly text: string; readonly session: SessionRef }[] = [];
-  /** Answers of the test's own; everything else has a default one. */
+  /** Answers of the test's own, at once or later; everything else has a default one. */
   readonly answers: Handlers = {};
   readonly requests: HeldRequest[] = [];
   readonly events: UnifiedEvent[] = [];

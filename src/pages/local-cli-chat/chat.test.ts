@@ -1,0 +1,359 @@
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
+import { reactive } from 'vue';
+import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
+import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
+import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
+import type { ChatPorts } from './bridge-calls.ts';
+import { createAccountChat } from './chat.ts';
+import { FakeHost, textOf } from './testing/fake-host.ts';
+import { quietPorts } from './testing/quiet-ports.ts';
+
+const selection = { supplierId: 'supplier', modelId: 'model' };
+const text = (words: string) => [{ type: 'text' as const, text: words }];
+
+async function open(host = new FakeHost(), ports: Partial<ChatPorts> = {}) {
+  const account = createAccountChat({ ...quietPorts(host), ...ports });
+  onTestFinished(account.end);
+  const chat = account.surface;
+  await chat.initialize();
+  const shownTexts = () => chat.activeTimelineTurns.value.flatMap(({ items }) => items.map(textOf));
+  return { host, chat, shownTexts };
+}
+
+/** An answer that the test gives when it likes. */
+const later = <T>() => Promise.withResolvers<T>();
+
+describe('sending', () => {
+  test('text written while a new chat departs stays for the next message', async () => {
+    const { host, chat } = await open();
+    const draft = later<ReturnType<typeof errorResult>>();
+    host.answers.createDraftSession = () => draft.promise;
+    chat.updateText('first');
+    const sent = chat.send({ selection });
+    await settled();
+    expect(chat.activeEditor.value.text).toBe('');
+    expect(chat.activeSubmissions.value).toMatchObject([{ text: 'first' }]);
+    expect(chat.pendingChats.value).toMatchObject([{ failed: false, submission: { text: 'first' } }]);
+
+    chat.updateText('second');
+    draft.resolve(errorResult('working_directory_missing'));
+    expect(await sent).toMatchObject({ ok: false });
+    expect(chat.activeEditor.value.text).toBe('first\n\nsecond');
+    expect(chat.activeSubmissions.value).toMatchObject([{ error: { code: 'working_directory_missing' } }]);
+    expect(chat.pendingChats.value).toEqual([]);
+
+    delete host.answers.createDraftSession;
+    chat.updateText('both');
+    await chat.send({ selection });
+    expect(host.arrivals).toMatchObject([{ text: 'both' }]);
+    expect(chat.activeSession.value).toEqual(host.arrivals[0]!.session);
+  });
+
+  test('what another conversation holds is not sent when it is opened during the preflight', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('other');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    chat.updateText('do not send');
+    await chat.startNewChat();
+    chat.updateText('send');
+    const preflight = later<boolean>();
+    const sent = chat.send({ selection, mayLeave: () => preflight.promise });
+    await chat.selectSession({ session });
+    preflight.resolve(true);
+    expect(await sent).toBeUndefined();
+    expect(host.arrivals).toEqual([]);
+    expect(chat.activeEditor.value.text).toBe('do not send');
+  });
+
+  test('a message that the agent refuses returns, although it stood in the queue', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('busy');
+    const { chat } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    host.answers.submitMessage = ({ operationId }) => {
+      session.turns.push({ turnId: 'earlier', status: 'running', itemsView: 'full', items: [] });
+      host.submit(session, operationId, text('hello'));
+      session.queue = [];
+      host.publish(session);
+      return errorResult('composer_command_expired');
+    };
+    chat.selectComposerCommand({ commandId: '1', label: '/x', invocation: '/x', source: 'claude_command' });
+    await chat.send();
+    expect(chat.activeEditor.value).toMatchObject({ text: '/x ', staleComposerCommandInvocation: '/x' });
+    expect(chat.activeEditor.value.composerCommand).toBeUndefined();
+  });
+
+  test('files go as handles, and come back as files when the handles are void', async () => {
+    const signIn = reactive({ ...quietPorts(new FakeHost()).signIn });
+    const { host, chat } = await open(undefined, { signIn });
+    const file = new File(['1'], 'notes.txt');
+    host.answers.submitMessage = () => errorResult('session_busy');
+    chat.addFiles([file]);
+    await chat.send({ selection });
+    expect(chat.activeEditor.value).toMatchObject({ pendingFiles: [], resources: [{ name: 'notes.txt' }] });
+
+    signIn.localCliAuthenticationGeneration++;
+    await chat.initialize();
+    expect(chat.activeEditor.value).toMatchObject({ pendingFiles: [{ file }], resources: [] });
+  });
+
+  test('another folder means another draft', async () => {
+    const { host, chat } = await open();
+    host.answers.submitMessage = () => errorResult('session_busy');
+    chat.chooseWorkingDirectory('/a');
+    chat.updateText('hello');
+    await chat.send({ selection });
+    expect(chat.activeDraft.value).toMatchObject({ workingDirectory: '/a' });
+    chat.chooseWorkingDirectory('/b');
+    expect(chat.activeDraft.value).toBeUndefined();
+    expect(chat.activeEditor.value.text).toBe('hello');
+    await chat.send({ selection });
+    expect(chat.activeDraft.value).toMatchObject({ workingDirectory: '/b' });
+  });
+
+  test('an answer that nobody understands is looked up before the text returns', async () => {
+    const { host, chat, shownTexts } = await open();
+    const session = host.addSession('new');
+    await chat.selectSession({ session: session.ref });
+    host.answers.submitMessage = ({ operationId }) => {
+      host.submit(session, operationId, text('arrived'));
+      return errorResult('invalid_bridge_response');
+    };
+    chat.updateText('arrived');
+    await chat.send();
+    await settled();
+    expect(shownTexts()).toEqual(['arrived']);
+    expect(chat.activeEditor.value.text).toBe('');
+
+    host.finish(session);
+    host.answers.submitMessage = () => errorResult('invalid_bridge_response');
+    chat.updateText('lost');
+    await chat.send();
+    await vi.waitFor(() => expect(chat.activeEditor.value.text).toBe('lost'));
+  });
+});
+
+describe('following the host', () => {
+  test('events behind a gap wait for one snapshot, and each counts once', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('streaming');
+    host.submit(session, 'op', text('go'));
+    const { chat, shownTexts } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    host.speak(session, 'a');
+    const read = vi.fn();
+    host.answers.getSnapshot = () => {
+      read();
+      delete host.answers.getSnapshot;
+      return host.bridge.getSnapshot();
+    };
+    host.revision++;
+    host.speak(session, 'b');
+    host.speak(session, 'c');
+    await settled();
+    expect(read).toHaveBeenCalledTimes(1);
+    expect(shownTexts()).toEqual(['go', 'abc']);
+  });
+
+  test('text for an item that takes none asks for a snapshot', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('tool');
+    host.submit(session, 'op', text('go'));
+    const { chat } = await open(host);
+    const call = { itemId: 'call', turnId: session.turns[0]!.turnId, status: 'running' as const, callId: 'call' };
+    const [turn] = session.turns;
+    host.publish(session, { ...turn!, items: [{ ...call, type: 'tool_call', toolName: 'Read' }] });
+    const place = { session: session.ref, runtimeInstanceId: 'runtime:tool', sequence: 1, turnId: turn!.turnId };
+    const say = (kind: 'text' | 'output') =>
+      host.emit({ type: 'item.delta', ...place, itemId: 'call', delta: { kind, text: 'x' } });
+    const read = vi.spyOn(host, 'hold');
+    say('output');
+    await settled();
+    expect(chat.snapshot.value!.runtimes[0]!.currentTurn!.items).toMatchObject([{ outputSummary: 'x' }]);
+    expect(read).not.toHaveBeenCalled();
+    say('text');
+    await settled();
+    expect(read).toHaveBeenCalledWith('getSnapshot', expect.anything());
+  });
+
+  test('a title told during a reading that covers it is kept', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('1');
+    const { chat } = await open(host);
+    const snapshot = await host.bridge.getSnapshot();
+    const reading = later<typeof snapshot>();
+    host.answers.getSnapshot = () => reading.promise;
+    void chat.reconcileSnapshot();
+    const place = { session: session.ref, runtimeInstanceId: '1', sequence: 1 };
+    host.emit({ type: 'title.changed', ...place, title: 'Better', titleSource: 'native' });
+    delete host.answers.getSnapshot;
+    reading.resolve(await host.bridge.getSnapshot());
+    await settled();
+    expect(chat.sessionListFor(chat.selectedGroup.value).items).toMatchObject([{ title: 'Better' }]);
+  });
+
+  test('a reading that fails is repeated, and the stream survives a start without models', async () => {
+    const clock = new ManualClock();
+    const host = new FakeHost();
+    const session = host.addSession('1');
+    const synchronizeOfficialModelCatalog = vi.fn(async () => true);
+    const catalog = { ...quietPorts(host).catalog, synchronizeOfficialModelCatalog };
+    const { chat } = await open(host, { clock, catalog });
+    host.answers.getSnapshot = () => errorResult('session_busy');
+    host.revision++;
+    host.publish(session);
+    await clock.advance(1000);
+    delete host.answers.getSnapshot;
+    await clock.advance(1000);
+    expect(chat.snapshot.value!.runtimes).toHaveLength(1);
+
+    synchronizeOfficialModelCatalog.mockResolvedValueOnce(false);
+    await chat.initialize(true);
+    expect(chat.status.value).toBe('error');
+    host.submit(session, 'op', text('go'));
+    expect(chat.snapshot.value!.runtimes[0]!.currentTurn).toBeDefined();
+    await chat.recoverFromForeground();
+    expect(chat.status.value).toBe('ready');
+  });
+
+  test('after an exit that did not happen the host may count anew', async () => {
+    const host = new FakeHost();
+    host.addSession('1');
+    host.revision = 100;
+    const { chat } = await open(host);
+    chat.beginExit();
+    await chat.initialize();
+    expect(host.listener).toBeUndefined();
+    host.revision = 3;
+    chat.cancelExit();
+    await vi.waitFor(() => expect(chat.latestRevision.value).toBe(3));
+    expect(chat).toMatchObject({ status: { value: 'ready' }, exiting: { value: false } });
+  });
+});
+
+describe('what is on screen', () => {
+  test('a fork opens unless the user has opened something else', async () => {
+    const host = new FakeHost();
+    const [one, two, fork] = ['1', '2', 'fork'].map((id) => host.addSession(id).ref);
+    const { chat } = await open(host);
+    await chat.selectSession({ session: one! });
+    const answer = later<ReturnType<typeof succeeded<{ operationId: string; session: typeof fork & object }>>>();
+    host.answers.forkSession = () => answer.promise;
+    const forked = chat.forkSession(one!, 'turn');
+    expect(chat.forkSession(one!, 'turn')).toBe(forked);
+    expect(chat.isForkingTurn(one!, 'turn')).toBe(true);
+    await chat.selectSession({ session: two! });
+    answer.resolve(succeeded({ operationId: '1', session: fork! }));
+    expect(await forked).toMatchObject({ error: { code: 'session_selection_superseded' } });
+    expect(chat.activeSession.value).toEqual(two);
+    expect(chat.isForkingTurn(one!, 'turn')).toBe(false);
+  });
+
+  test('a deleted session is gone from the screen and from every later list', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    await chat.deleteSession(session);
+    expect(chat.activeSession.value).toBeUndefined();
+    await chat.loadSessions();
+    expect(chat.sessionListFor(chat.selectedGroup.value).items).toEqual([]);
+  });
+
+  test('an incognito chat ends when the user opens another one', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const { chat } = await open(host);
+    const ended = vi.fn(() => succeeded({ status: 'ended' as const }));
+    host.answers.endTemporarySession = ended;
+    await chat.startNewChat({ persistenceMode: 'ephemeral' });
+    expect(chat.activePersistenceMode.value).toBe('ephemeral');
+    chat.updateText('secret');
+    await chat.send({ selection });
+    expect(chat.pendingChats.value).toEqual([]);
+    const { activeSession } = chat;
+    const temporary = activeSession.value;
+    host.sessions.at(-1)!.persistenceMode = 'ephemeral';
+    await chat.selectSession({ session });
+    expect(chat.activePersistenceMode.value).toBe('persistent');
+    expect(ended).toHaveBeenCalledWith(expect.objectContaining({ session: temporary }), expect.anything());
+  });
+
+  test('130 stored turns show in steps of 50, with what is not stored yet', async () => {
+    const host = new FakeHost();
+    const turns = Array.from({ length: 130 }, (_, place) => ({
+      turnId: `t${place}`,
+      status: 'completed' as const,
+      itemsView: 'full' as const,
+      items: [],
+    }));
+    const session = host.addSession('long', turns);
+    const { chat } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    host.submit(session, 'op', text('go'));
+    const shown = [chat.activeTimelineTurns.value.length];
+    for (let step = 0; step < 2; step++) {
+      chat.showEarlierHistory();
+      shown.push(chat.activeTimelineTurns.value.length);
+    }
+    expect(shown).toEqual([51, 101, 131]);
+    expect(chat.hasEarlierTimelineTurns.value).toBe(false);
+  });
+});
+
+describe('models and permissions', () => {
+  test('of two quick choices the second settles, and shows until then', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    const [first, second] = [later<ReturnType<typeof errorResult>>(), later<{ ok: true; data: undefined }>()];
+    host.answers.changeExecutionSelection = ({ modelId }) => (modelId === 'a' ? first.promise : second.promise);
+    const changes = ['a', 'b'].map((modelId) => chat.changeExecutionSelection(session, { supplierId: 's', modelId }));
+    first.resolve(errorResult('session_busy'));
+    await changes[0];
+    expect(chat.activePendingExecutionSelection.value).toMatchObject({ modelId: 'b' });
+    second.resolve({ ok: true, data: undefined });
+    await changes[1];
+    expect(chat.activePendingExecutionSelection.value).toBeUndefined();
+    expect(chat.activeExecutionSelection.value).toMatchObject({ status: 'resolved', selection: { modelId: 'b' } });
+  });
+
+  test('a model that leaves the catalog stays named', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const snapshot = (...models: string[]) =>
+      ({
+        catalogRevision: 1,
+        suppliers: [
+          { supplierId: 'supplier', vendorType: 'claude_code', models: models.map((modelId) => ({ modelId })) },
+        ],
+      }) as unknown as ModelCatalogSnapshot;
+    const catalog = reactive({ ...quietPorts(host).catalog, snapshot: snapshot('model') });
+    const { chat } = await open(host, { catalog });
+    await chat.selectSession({ session });
+    await settled();
+    expect(chat.activeDesiredRouteEvidence.value).toMatchObject({ canonicalModelId: 'model' });
+    catalog.snapshot = snapshot('other');
+    expect(chat.activeExecutionSelection.value).toMatchObject({ status: 'unavailable', selection });
+  });
+
+  test('an agent never looks safer than its next turn may be', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('1');
+    host.answers.getPermissionPreferences = () => errorResult('session_busy');
+    const { chat } = await open(host);
+    expect(chat.activePermissionMode.value).toBeUndefined();
+    const permissionMode = 'full_access';
+    host.answers.getPermissionPreferences = () => succeeded({ defaultPermissionMode: permissionMode });
+    const place = { session: session.ref, runtimeInstanceId: '1', sequence: 1 };
+    host.emit({ type: 'permission.changed', ...place, permissionMode });
+    await settled();
+    expect(chat.activePermissionMode.value).toBe('full_access');
+    await chat.selectSession({ session: session.ref });
+    host.publish(session);
+    expect(chat.activePermissionMode.value).toBe('full_access');
+  });
+});

@@ -1,0 +1,127 @@
+import { describe, expect, test } from 'vitest';
+import { settled } from '#app-shared/base/manual-clock.ts';
+import { errorResult, succeeded, type SessionListEntry } from '#shared-types/local-cli-chat/codecs.ts';
+import { createBridgeCalls } from './bridge-calls.ts';
+import { recentSessions, type SessionGroupSelector } from './records.ts';
+import { compareSessionsByUpdate, createSessionLists, preferSessionTitle } from './session-lists.ts';
+import { FakeHost } from './testing/fake-host.ts';
+import { quietPorts } from './testing/quiet-ports.ts';
+
+const project: SessionGroupSelector = { scope: 'project', groupKey: 'project:1', displayName: 'One', projectId: '1' };
+const source = { indexRevision: '1', sourceHealth: { status: 'available' as const, sources: [] } };
+
+const entry = (nativeSessionId: string, more?: Partial<SessionListEntry>): SessionListEntry => ({
+  session: { vendorType: 'claude_code', nativeSessionId },
+  vendorType: 'claude_code',
+  persistenceMode: 'persistent',
+  title: nativeSessionId,
+  titleSource: 'native',
+  workingDirectory: '/work',
+  archived: false,
+  ...more,
+});
+
+function open() {
+  const host = new FakeHost();
+  const lists = createSessionLists(createBridgeCalls(quietPorts(host)));
+  const requests: unknown[] = [];
+  /** Pages of five out of so many sessions. */
+  const offer = (count: number): void => {
+    host.answers.listSessions = (input) => {
+      requests.push(input);
+      const start = Number(input.cursor ?? 0);
+      const items = Array.from({ length: Math.min(5, count - start) }, (_, place) => entry(`s${start + place}`));
+      const isLast = start + 5 >= count;
+      return succeeded({ items, hasMore: !isLast, ...(!isLast && { nextCursor: String(start + 5) }), ...source });
+    };
+  };
+  const ids = (selector = project) =>
+    lists.sessionListFor(selector).items.map(({ session }) => session.nativeSessionId);
+  return { host, lists, requests, offer, ids };
+}
+
+describe('lists of sessions', () => {
+  test('keep their rows when everything is loaded anew, the index once', async () => {
+    const { lists, requests, offer, ids } = open();
+    offer(20);
+    await lists.loadSessions(recentSessions);
+    await lists.loadSessions(project);
+    await lists.loadSessions(project, { append: true });
+    await lists.loadSessions(project, { append: true });
+    requests.length = 0;
+    await Promise.all([lists.reload(), lists.reload(), lists.reload()]);
+    expect(ids()).toHaveLength(15);
+    expect(requests.filter((request) => (request as { reloadIndex?: boolean }).reloadIndex)).toHaveLength(2);
+  });
+
+  test('begin again when the index has changed behind them, and show more than before', async () => {
+    const { host, lists, offer, ids } = open();
+    offer(20);
+    await lists.loadSessions(project);
+    host.answers.listSessions = () => {
+      offer(20);
+      return errorResult('session_index_changed');
+    };
+    await lists.loadSessions(project, { append: true });
+    expect(ids()).toHaveLength(10);
+  });
+
+  test('follow the newest request, and keep their rows when it fails', async () => {
+    const { host, lists, offer, ids } = open();
+    const [slow, fast] = [Promise.withResolvers<void>(), entry('new')];
+    host.answers.listSessions = async () => {
+      await slow.promise;
+      return succeeded({ items: [entry('old')], hasMore: false, ...source });
+    };
+    const first = lists.loadSessions(project);
+    host.answers.listSessions = () => succeeded({ items: [fast], hasMore: false, ...source });
+    await lists.loadSessions(project);
+    slow.resolve();
+    await first;
+    expect(ids()).toEqual(['new']);
+    host.answers.listSessions = () => errorResult('session_busy');
+    await lists.loadSessions(project);
+    expect(lists.sessionListFor(project)).toMatchObject({ status: 'error', items: [fast] });
+    offer(1);
+    await lists.reload();
+    expect(lists.hasFailed()).toBe(false);
+  });
+
+  test('move a session up when something happens in it', async () => {
+    const { lists, offer, ids } = open();
+    offer(3);
+    await lists.loadSessions(project);
+    lists.bumpSessionUpdatedAt(entry('s1').session, '2026-01-01T00:00:00Z');
+    expect(ids()).toEqual(['s1', 's2', 's0']);
+  });
+});
+
+test('pins of an older revision do not undo newer ones', async () => {
+  const { host, lists } = open();
+  const pinned = (id: string) => [{ ...entry(id), pinnedAt: 1 }];
+  lists.adoptPinnedSessions({ revision: 6, sessions: pinned('new') });
+  host.answers.listPinnedSessions = () => succeeded({ revision: 5, sessions: pinned('old') });
+  await lists.loadPinnedSessions();
+  await settled();
+  expect(lists.pinnedSessions.value).toMatchObject({ status: 'ready', revision: 6, sessions: [{ title: 'new' }] });
+});
+
+test.for([
+  ['id', 'native', 'Real', 'temporary', 'Real'],
+  ['Real', 'temporary', 'id', 'native', 'Real'],
+  ['Real', 'native', 'Guess', 'temporary', 'Real'],
+  ['Real', 'native', 'Newer', 'native', 'Newer'],
+] as const)('of the titles %s (%s) and %s (%s) the session keeps %s', ([known, of, incoming, from, kept]) => {
+  const session = { vendorType: 'codex' as const, nativeSessionId: 'id' };
+  const titles = [
+    { title: known, titleSource: of },
+    { title: incoming, titleSource: from },
+  ] as const;
+  expect(preferSessionTitle(session, ...titles).title).toBe(kept);
+});
+
+test('sessions of one time stand in the order of their ids, those without a time last', () => {
+  const updatedAt = '2026-01-01T00:00:00Z';
+  const entries = [entry('c'), entry('a', { updatedAt }), entry('b', { updatedAt })];
+  expect(entries.toSorted(compareSessionsByUpdate).map(({ title }) => title)).toEqual(['b', 'a', 'c']);
+});
