@@ -1,0 +1,63 @@
+/** What the sidebar shows of the user's account beside his name. Each part of the program gives what it keeps. */
+import { shallowReactive, type Component } from 'vue';
+
+export interface UsageWindow {
+  readonly enabled: boolean;
+  readonly usedPercent?: number | null;
+  readonly reached?: boolean;
+}
+
+export interface AccountServices {
+  credits(): {
+    readonly creditSummary: {
+      readonly fiveHourWindow?: UsageWindow | null;
+      readonly monthlyWindow?: UsageWindow | null;
+      readonly promoTotalQuota?: number | null;
+    } | null;
+    /** The balance, in words. */
+    readonly accountCreditsText: string;
+    loadCreditSummary(): Promise<unknown>;
+  };
+  subscription(): {
+    readonly currentSubscription: { readonly planType: string } | null;
+    readonly plans: readonly { readonly planType: string; readonly displayName?: string }[];
+  };
+  notifications(): NotificationSource;
+  /** Shows plans to choose from; open while its `modelValue` is true. */
+  readonly PlanSelectDialog: Component;
+  /** Takes a promotion code. */
+  readonly PromoRedemptionPanel: Component;
+}
+
+export interface NotificationItem {
+  readonly id: string;
+  readonly type: string;
+  readonly readAt?: string | null;
+  readonly creationTime: string;
+  readonly titleKey?: string | null;
+  readonly messageKey?: string | null;
+  readonly titleText?: string | null;
+  readonly messageText?: string | null;
+  readonly titleTextEn?: string | null;
+  readonly messageTextEn?: string | null;
+  readonly arguments?: Readonly<Record<string, string | number | boolean | null>> | null;
+}
+
+/** Its actions fail when the service does; `error` then says so. */
+export interface NotificationSource {
+  readonly visibleItems: readonly NotificationItem[];
+  readonly unreadCount: number;
+  readonly loading: boolean;
+  readonly error: string | null;
+  refresh(): Promise<unknown>;
+  recover(): Promise<unknown>;
+  markRead(id: string): Promise<unknown>;
+  markVisibleRead(): Promise<unknown>;
+}
+
+const services = shallowReactive<Partial<AccountServices>>({});
+
+/** Called once by each owner; stores are given as the functions that find them. */
+export const provideAccountServices = (given: Partial<AccountServices>): void => void Object.assign(services, given);
+
+export const useAccountServices = (): Readonly<Partial<AccountServices>> => services;

@@ -1,0 +1,44 @@
+import type { AccountServices, UsageWindow } from './account-services.ts';
+
+const FREE = 'free';
+/** From here on the user is offered more. */
+const NEARLY_USED_UP = 90;
+
+export interface PlanUsage {
+  /** What is counted: a window of time by its key in the catalog, or the plan by its name. */
+  readonly label: { readonly key: 'fiveHourLabel' | 'monthlyLabel' } | { readonly name: string };
+  readonly creditsText: string;
+  readonly promoCreditsText: string;
+  readonly showUpgrade: boolean;
+}
+
+/** Of a paid plan the window that is closest to its end counts, of any other plan the balance. */
+export function planUsage(
+  { creditSummary, accountCreditsText }: ReturnType<AccountServices['credits']>,
+  { currentSubscription, plans }: ReturnType<AccountServices['subscription']>,
+): PlanUsage {
+  const planType = currentSubscription?.planType ?? FREE;
+  const windows = [
+    { key: 'fiveHourLabel', percent: percentOf(creditSummary?.fiveHourWindow) },
+    { key: 'monthlyLabel', percent: percentOf(creditSummary?.monthlyWindow) },
+  ] as const;
+  const [tightest] = windows
+    .flatMap(({ key, percent }) => (percent === undefined ? [] : { key, percent }))
+    .toSorted((a, b) => b.percent - a.percent);
+  const window = planType === FREE ? undefined : tightest;
+  const promotion = creditSummary?.promoTotalQuota ?? 0;
+  return {
+    label: window ?? { name: plans.find((plan) => plan.planType === planType)?.displayName || planType },
+    creditsText: window ? `${window.percent}%` : accountCreditsText,
+    promoCreditsText:
+      Number.isFinite(promotion) && promotion > 0
+        ? new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 }).format(promotion)
+        : '0',
+    showUpgrade: planType === FREE || (window !== undefined && window.percent > NEARLY_USED_UP),
+  };
+}
+
+function percentOf(window: UsageWindow | null | undefined): number | undefined {
+  if (!window?.enabled || !Number.isFinite(window.usedPercent)) return undefined;
+  return window.reached ? 100 : Math.min(100, Math.max(0, Math.round(window.usedPercent!)));
+}

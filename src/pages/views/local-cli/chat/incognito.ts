@@ -1,0 +1,83 @@
+import { computed, shallowRef, watch } from 'vue';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
+import { useLocalCliWorkspaceSidebar } from '#pages/components/agent/sidebar/workspace-sidebar.ts';
+import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
+
+/** The way out of an incognito chat: it ends and takes along what it has made. */
+export function useIncognitoExit() {
+  const chat = useLocalCliChatStore();
+  const sidebar = useLocalCliWorkspaceSidebar();
+  const exiting = shallowRef(false);
+
+  async function exit(): Promise<void> {
+    if (exiting.value) return;
+    exiting.value = true;
+    try {
+      // Until the host has answered the first message, nobody knows what has to be ended.
+      await becomesFalse(() => chat.sending);
+      if (!(await mayStop()) || !(await endConversation())) return;
+      await chat.startNewChat();
+      sidebar.focusComposer();
+    } finally {
+      exiting.value = false;
+    }
+  }
+
+  function mayStop(): boolean | Promise<boolean> {
+    const isRunning = chat.activeRuntime?.currentTurn?.status === 'running' && !chat.activeConversationEnded;
+    if (!isRunning) return true;
+    return uiConfirm({
+      title: translate('localCliWorkspace.incognitoExitConfirmTitle'),
+      message: translate('localCliWorkspace.incognitoExitConfirmMessage'),
+      confirmText: translate('localCliWorkspace.incognitoExitConfirmAction'),
+      cancelText: translate('localCliWorkspace.incognitoExitCancelAction'),
+      confirmTone: 'danger',
+    });
+  }
+
+  async function endConversation(): Promise<boolean> {
+    const { activeSession, activeDraft, activeEditor } = chat;
+    if (activeSession) {
+      const answer = await chat.endTemporarySession(activeSession);
+      if (!reportFailure(answer)) return false;
+      if (!answer.ok || answer.data.status === 'ended') return true;
+      uiToast.error(translate('localCliWorkspace.endTemporaryFailed'));
+      return false;
+    }
+    if (activeDraft) return reportFailure(await chat.discardTemporaryDraft(activeDraft.draftId));
+    chat.updateText('');
+    for (const { localId } of activeEditor.pendingFiles) chat.removeFile(localId);
+    for (const { resourceId } of activeEditor.resources) chat.removeResource(resourceId);
+    return true;
+  }
+
+  return { exiting, exit };
+}
+
+const becomesFalse = (condition: () => boolean): Promise<void> =>
+  new Promise((resolve) => {
+    if (!condition()) return resolve();
+    watch(condition, () => resolve(), { once: true });
+  });
+
+/** Explains the way out, until the user has said that he knows it. */
+export function useExitHint() {
+  const auth = useAuthStore();
+  const key = computed(() => auth.userId && `varlune_local_cli_incognito_exit_hint_v1_${auth.userId}`);
+  const acknowledged = shallowRef<string>();
+  const isShown = computed(
+    () => key.value !== null && key.value !== acknowledged.value && readStored(key.value) !== '1',
+  );
+
+  function acknowledge(): void {
+    if (key.value === null) return;
+    acknowledged.value = key.value;
+    writeStored(key.value, '1');
+  }
+
+  return { isShown, acknowledge };
+}
