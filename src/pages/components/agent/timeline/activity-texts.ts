@@ -58,7 +58,7 @@ const processTypeLabel = (item: Activity, t: Translate): string =>
 
 export function processSummaryText(item: Activity, t: Translate): string {
   const type = processTypeLabel(item, t);
-  const target = targetOf(item);
+  const target = item.type === 'tool_call' ? toolTargetOf(item) : targetOf(item);
   return target ? t('localCliChat.processSummary', { type, target }) : type;
 }
 
@@ -68,15 +68,20 @@ export const toolNameOf = ({ displayName, title, toolName }: ContentItemOf<'tool
 /** Tools that are told by what they looked at, not by their name. */
 const lookingCategories: ReadonlySet<string | undefined> = new Set(['file_read', 'search', 'web', 'image_view']);
 
-function targetOf(item: Activity): string | undefined {
+function toolTargetOf(item: ContentItemOf<'tool_call'>): string | undefined {
+  if (item.inputSummary && lookingCategories.has(item.category)) return item.inputSummary;
+  return [toolNameOf(item), item.inputSummary].filter(Boolean).join(' - ');
+}
+
+/** What it was done to. */
+export function targetOf(item: Activity): string | undefined {
   switch (item.type) {
     case 'plan':
       return item.text.split('\n', 1)[0]?.trim();
     case 'skill_call':
       return item.skillName;
     case 'tool_call':
-      if (item.inputSummary && lookingCategories.has(item.category)) return item.inputSummary;
-      return [toolNameOf(item), item.inputSummary].filter(Boolean).join(' - ');
+      return item.category === 'mcp' ? item.inputSummary : toolTargetOf(item);
     case 'command_execution':
       return item.command;
     case 'file_change':

@@ -3,9 +3,9 @@ import type { InteractionRequest, InteractionRequestOf } from '#shared-types/loc
 import type { Translate } from '#pages/messages/locale.ts';
 
 export interface PromptDetail {
-  /** Words, with "{value}" where the value stands. */
+  /** Words, with "{value}" where the command stands. */
   readonly text: string;
-  readonly value?: string;
+  readonly command?: string;
 }
 
 export interface InteractionPromptTexts {
@@ -42,7 +42,7 @@ function detailsOf(request: InteractionRequest, t: Translate): PromptDetail[] {
   const details: (PromptDetail | undefined)[] = [];
   const say = (text: string | undefined): number => details.push(text ? { text } : undefined);
   const name = (label: string, value: string | undefined): number =>
-    details.push(value ? { text: t(`localCliChat.interactionDetail.${label}`), value } : undefined);
+    say(value && t(`localCliChat.interactionDetail.${label}`, { value }));
 
   if (request.kind === 'mcp_elicitation') {
     say(t('localCliChat.mcpRequestGuidance'));
@@ -52,7 +52,8 @@ function detailsOf(request: InteractionRequest, t: Translate): PromptDetail[] {
   } else if (request.kind === 'permission') {
     say(request.reason);
     if (request.subject === 'command_execution') {
-      name('command', request.command);
+      const { command } = request;
+      if (command) details.push({ text: t('localCliChat.interactionDetail.command'), command });
       name('workingDirectory', request.workingDirectory);
     } else if (request.subject === 'file_change') name('targetPath', request.targetPath);
     else if (request.subject === 'tool' || request.subject === 'other') name('toolName', request.toolName);

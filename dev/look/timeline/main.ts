@@ -1,0 +1,86 @@
+/* oxlint-disable no-restricted-imports -- this page shows the program's own components */
+import { createPinia } from 'pinia';
+import { createApp, h, ref } from 'vue';
+import '#pages/styles/index.css';
+import type { InteractionRequest } from '#shared-types/local-cli-chat/codecs.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { LocalCliHistoryTimeline, LocalCliInteractionPanel } from '#pages/components/agent/timeline/index.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { applyInitialSkin, install } from '#pages/skins/index.ts';
+import { drawn, everything, long } from './sample.ts';
+
+/** The service signs everybody in. */
+const token = `head.${btoa(JSON.stringify({ sub: 'user' }))}.`;
+window.fetch = async () => Response.json({ access_token: token, refresh_token: 'refresh', expires_in: 3600 });
+
+const host = new FakeHost();
+setPlatformAdapter({ localCliChat: host.bridge, remoteAccess: {} } as unknown as PlatformAdapter);
+const svg =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="480" height="270"><rect width="480" height="270" fill="#8ab"/></svg>';
+host.answers.readLocalImage = () => ({
+  ok: true,
+  data: { status: 'available', mimeType: 'image/svg+xml', bytes: new TextEncoder().encode(svg) },
+});
+
+const requests: InteractionRequest[] = [
+  {
+    interactionId: 'permission',
+    kind: 'permission',
+    subject: 'command_execution',
+    scopes: ['once', 'session'],
+    reason: 'The integration tests need the test database, which is not running.',
+    command: 'docker compose up -d postgres-test',
+    workingDirectory: '~/code/harbor-api',
+  },
+  {
+    interactionId: 'question',
+    kind: 'question',
+    prompt: '',
+    questions: [
+      {
+        questionId: 'database',
+        header: 'Database',
+        prompt: 'Which database should the tests use?',
+        secret: false,
+        options: [
+          { value: 'postgres', label: 'Postgres', description: 'The one of production' },
+          { value: 'sqlite', label: 'SQLite' },
+        ],
+      },
+      { questionId: 'password', prompt: 'Its password', secret: true },
+    ],
+  },
+  { interactionId: 'plan', kind: 'confirmation', subject: 'plan_exit', title: '', prompt: '' },
+  { interactionId: 'server', kind: 'mcp_elicitation', serverName: 'Tracker', prompt: 'May I close issue 12?' },
+];
+
+await applyInitialSkin();
+const request = ref<InteractionRequest>();
+const app = createApp(() =>
+  h('main', { style: 'display: flex; flex-direction: column; height: 100vh' }, [
+    h(LocalCliHistoryTimeline, { creditsExhaustedGuidanceEnabled: true, creditGuidancePlanName: 'Pro' }),
+    request.value &&
+      h('div', { class: 'ui-col ui-bench' }, [
+        h(LocalCliInteractionPanel, { request: request.value, key: request.value.interactionId }),
+      ]),
+  ]),
+);
+app.use(createPinia());
+install(app);
+await useAuthStore().loginWithOtp('user@example.com', '123456');
+const chat = useLocalCliChatStore();
+const sessions = {
+  drawn: host.addSession('drawn', drawn),
+  everything: host.addSession('everything', everything),
+  long: host.addSession('long', long(2500)),
+  empty: host.addSession('empty'),
+};
+await chat.initialize();
+app.mount('#app');
+
+const open = (name: keyof typeof sessions) => chat.selectSession({ session: sessions[name].ref });
+const ask = (place: number): void => void (request.value = requests[place]);
+Object.assign(window, { host, chat, sessions, open, ask });
+document.documentElement.dataset.ready = '';
