@@ -1,0 +1,106 @@
+/** The model that answers in the conversation on screen, be it a session, or a chat that is still to begin. */
+import { computed, shallowRef } from 'vue';
+import type { SelectionChoice, SupplierSummary } from '#shared-types/local-cli-chat/codecs.ts';
+import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { isFableModel, type OfferedSupplier } from './model-groups.ts';
+
+export function useModelChoice(fableUpgradeRequired: () => boolean) {
+  const chat = useLocalCliChatStore();
+  /** What the user has chosen for new chats. */
+  const chosen = shallowRef<SelectionChoice>();
+  onAccountEnd(() => void (chosen.value = undefined));
+
+  const catalog = computed<readonly OfferedSupplier[]>(() =>
+    chat.modelCatalogRevision === null
+      ? chat.executionSelectionOptions.suppliers.map(fromSummary)
+      : chat.modelCatalogSuppliers,
+  );
+  const vendorType = computed(() => chat.activeSession?.vendorType ?? 'claude_code');
+  const suppliers = computed(() => {
+    const { activeRuntime, activeDraft, activePersistenceMode } = chat;
+    // An incognito chat keeps to the supplier that it began with.
+    const isBound = activePersistenceMode === 'ephemeral' && (chat.activeSession ?? activeDraft) !== undefined;
+    const boundTo = isBound
+      ? (activeRuntime?.selection ?? activeDraft ?? chat.activeExecutionSelection.selection)
+      : undefined;
+    return catalog.value.filter(
+      ({ availableVendorTypes, supplierId }) =>
+        availableVendorTypes.includes(vendorType.value) && (!boundTo || boundTo.supplierId === supplierId),
+    );
+  });
+
+  // ---- New chats ----
+
+  const supplierOf = (choice: SelectionChoice | undefined): OfferedSupplier | undefined =>
+    catalog.value.find(
+      ({ supplierId, availableVendorTypes, models }) =>
+        supplierId === choice?.supplierId &&
+        availableVendorTypes.includes('claude_code') &&
+        models.some(({ modelId }) => modelId === choice.modelId),
+    );
+
+  /** A choice of the user that is gone leaves none: another model may cost him more. */
+  const forNewChat = computed<SelectionChoice | undefined>(() => {
+    const { status, newSessionSelection, productDefaults } = chat.executionSelectionOptions;
+    if (status !== 'ready') return undefined;
+    if (chosen.value) return supplierOf(chosen.value) && chosen.value;
+    const last = newSessionSelection?.vendorType === 'claude_code' ? choiceOf(newSessionSelection) : undefined;
+    const candidate = supplierOf(last) ? last : productDefaults.claude_code;
+    const supplier = supplierOf(candidate);
+    return candidate && supplier && includedInPlan(candidate, supplier);
+  });
+
+  function includedInPlan(choice: SelectionChoice, { supplierKind, supplierId, models }: OfferedSupplier) {
+    if (supplierKind !== 'official' || !isFableModel(choice) || !fableUpgradeRequired()) return choice;
+    const place = models.findIndex(({ modelId }) => modelId === choice.modelId);
+    const next = models.slice(place + 1).find((model) => !isFableModel(model));
+    if (!next) return undefined;
+    const effort = next.defaultReasoningEffort ?? next.reasoningEfforts[0];
+    return { supplierId, modelId: next.modelId, ...(effort && { requestedReasoningEffort: effort }) };
+  }
+
+  // ---- Whatever is on screen ----
+
+  const pending = computed(() => chat.activePendingExecutionSelection ?? chat.activeDraftPendingExecutionSelection);
+  const selection = computed(() => {
+    if (pending.value) return pending.value;
+    if (chat.activeSession) return chat.activeExecutionSelection.selection;
+    return chat.activeDraft ? choiceOf(chat.activeDraft) : forNewChat.value;
+  });
+  const status = computed(() =>
+    chat.activeSession ? chat.activeExecutionSelection.status : chat.executionSelectionOptions.status,
+  );
+
+  async function choose(choice: SelectionChoice): Promise<void> {
+    const { activeSession, activeDraft } = chat;
+    if (activeSession) return void reportFailure(await chat.changeExecutionSelection(activeSession, choice));
+    if (activeDraft && !reportFailure(await chat.changeDraftExecutionSelection(activeDraft.draftId, choice))) return;
+    chosen.value = choice;
+    reportFailure(await chat.setNewSessionExecutionSelection('claude_code', choice));
+  }
+
+  return { suppliers, forNewChat, selection, pending, status, choose };
+}
+
+const choiceOf = ({ supplierId, modelId, requestedReasoningEffort: effort }: SelectionChoice): SelectionChoice => ({
+  supplierId,
+  modelId,
+  ...(effort && { requestedReasoningEffort: effort }),
+});
+
+/** All that is known of a supplier without the catalog. */
+const fromSummary = ({
+  supplierId,
+  displayName,
+  vendorType,
+  compatibleModelIds,
+}: SupplierSummary): OfferedSupplier => ({
+  supplierId,
+  displayName,
+  vendorType,
+  supplierKind: supplierId.startsWith('custom:') ? 'custom' : 'official',
+  availableVendorTypes: [vendorType],
+  models: compatibleModelIds.map((modelId) => ({ modelId, displayName: modelId, reasoningEfforts: [] })),
+});

@@ -1,0 +1,80 @@
+/** The models as the selector offers them. */
+import type { SelectionChoice } from '#shared-types/local-cli-chat/codecs.ts';
+import type { CatalogModel, CatalogSupplier } from '#shared-types/model-catalog.ts';
+import { claudeLogoUrl, geminiLogoUrl, gptLogoUrl, grokLogoUrl } from '#pages/assets/icons/index.ts';
+
+export type OfferedSupplier = Pick<
+  CatalogSupplier,
+  'supplierId' | 'supplierKind' | 'displayName' | 'vendorType' | 'availableVendorTypes'
+> & { readonly models: readonly OfferedModel[] };
+export type OfferedModel = Pick<CatalogModel, 'modelId' | 'displayName' | 'reasoningEfforts'> & Partial<CatalogModel>;
+
+export interface ModelOption {
+  readonly supplier: OfferedSupplier;
+  readonly model: OfferedModel;
+}
+
+export interface ModelGroup {
+  readonly key: string;
+  readonly label: string;
+  readonly options: readonly ModelOption[];
+}
+
+const optionsOf = (supplier: OfferedSupplier): ModelOption[] => supplier.models.map((model) => ({ supplier, model }));
+
+/** The service's own models, by family, wherever they come from. */
+export function recommendedGroups(suppliers: readonly OfferedSupplier[]): ModelGroup[] {
+  const options = suppliers.filter(({ supplierKind }) => supplierKind === 'official').flatMap(optionsOf);
+  const groups = Map.groupBy(options, ({ model, supplier }) => model.modelGroup?.trim() || supplier.displayName);
+  return Array.from(groups, ([label, members]) => ({ key: `official-group:${label}`, label, options: members }));
+}
+
+export const customGroups = (suppliers: readonly OfferedSupplier[]): ModelGroup[] =>
+  suppliers
+    .filter(({ supplierKind, models }) => supplierKind === 'custom' && models.length > 0)
+    .map((supplier) => ({ key: supplier.supplierId, label: supplier.displayName, options: optionsOf(supplier) }));
+
+export const isChosen = ({ supplier, model }: ModelOption, selection: SelectionChoice | undefined): boolean =>
+  supplier.supplierId === selection?.supplierId && model.modelId === selection.modelId;
+
+/** The models that only the larger plans include. */
+export const isFableModel = ({ modelId }: { readonly modelId: string }): boolean =>
+  modelId.toLowerCase().includes('fable');
+
+// ---- Efforts ----
+
+export const knownReasoningEfforts: readonly string[] = ['low', 'medium', 'high', 'xhigh', 'max'];
+
+/** An effort that is not known any more can be kept, and nobody else can choose it. */
+export const reasoningEffortOptions = (current: string | undefined): readonly string[] =>
+  current && current !== 'none' && !knownReasoningEfforts.includes(current)
+    ? [...knownReasoningEfforts, current]
+    : knownReasoningEfforts;
+
+// ---- Icons ----
+
+const brandIcons: Readonly<Record<string, string>> = {
+  anthropic: claudeLogoUrl,
+  claude: claudeLogoUrl,
+  claudecode: claudeLogoUrl,
+  codex: gptLogoUrl,
+  gpt: gptLogoUrl,
+  openai: gptLogoUrl,
+  gemini: geminiLogoUrl,
+  google: geminiLogoUrl,
+  grok: grokLogoUrl,
+};
+
+function brandIconFor(name = ''): string | undefined {
+  const plain = (text: string): string => text.toLowerCase().replace(/[^a-z\d]/g, '');
+  return brandIcons[plain(name)] ?? brandIcons[plain(name.split('-')[0]!)];
+}
+
+/** The best one first. */
+export const modelIconsFor = ({ supplier, model }: ModelOption): string[] =>
+  [
+    model.iconUrl,
+    brandIconFor(model.iconKey),
+    brandIconFor(model.modelGroup ?? supplier.displayName),
+    supplier.vendorType === 'codex' ? gptLogoUrl : claudeLogoUrl,
+  ].filter((url) => url !== undefined);
