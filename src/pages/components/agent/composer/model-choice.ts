@@ -18,18 +18,16 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
       : chat.modelCatalogSuppliers,
   );
   const vendorType = computed(() => chat.activeSession?.vendorType ?? 'claude_code');
-  const suppliers = computed(() => {
-    const { activeRuntime, activeDraft, activePersistenceMode } = chat;
-    // An incognito chat keeps to the supplier that it began with.
-    const isBound = activePersistenceMode === 'ephemeral' && (chat.activeSession ?? activeDraft) !== undefined;
-    const boundTo = isBound
-      ? (activeRuntime?.selection ?? activeDraft ?? chat.activeExecutionSelection.selection)
-      : undefined;
-    return catalog.value.filter(
+  /** An incognito chat keeps to the supplier that it began with. */
+  const isBound = computed(() => chat.activePersistenceMode === 'ephemeral' && hasBegun.value);
+  const hasBegun = computed(() => (chat.activeSession ?? chat.activeDraft) !== undefined);
+  const suppliers = computed(() =>
+    catalog.value.filter(
       ({ availableVendorTypes, supplierId }) =>
-        availableVendorTypes.includes(vendorType.value) && (!boundTo || boundTo.supplierId === supplierId),
-    );
-  });
+        availableVendorTypes.includes(vendorType.value) &&
+        (!isBound.value || supplierId === selection.value?.supplierId),
+    ),
+  );
 
   // ---- New chats ----
 
@@ -81,7 +79,7 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     reportFailure(await chat.setNewSessionExecutionSelection('claude_code', choice));
   }
 
-  return { suppliers, forNewChat, selection, pending, status, choose };
+  return { suppliers, isBound, forNewChat, selection, pending, status, choose };
 }
 
 const choiceOf = ({ supplierId, modelId, requestedReasoningEffort: effort }: SelectionChoice): SelectionChoice => ({
