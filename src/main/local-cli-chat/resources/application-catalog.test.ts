@@ -49,7 +49,7 @@ test('macOS', async () => {
   ]);
 
   const last = catalog('darwin', { paths: ['/A/6.app'] });
-  const [{ applicationId }] = (await last.apps.list('a')).applications as [{ applicationId: string }];
+  const { applicationId } = (await last.apps.list('a')).applications[0]!;
   const later = catalog('darwin', named).apps;
   expect(await later.open('-x.txt', applicationId)).toBe(true);
   expect(launch).toHaveBeenCalledWith('/usr/bin/open', ['-a', '/A/6.app', '--', '-x.txt']);

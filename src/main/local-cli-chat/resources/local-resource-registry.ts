@@ -401,14 +401,20 @@ export class LocalResourceRegistry {
   }
 
   /**
-   * Answers whether the copies are gone as well. Those of free handles stay: an agent may have been told their path and
-   * have written it into its history.
+   * Answers whether the copies are gone as well; a handle whose copy is not stays for the next attempt. The copies of free
+   * handles are kept: an agent may have been told their path and have written it into its history.
    */
-  #revoke(isConcerned: (record: LocalResourceRecord) => boolean): Promise<boolean> {
+  async #revoke(isConcerned: (record: LocalResourceRecord) => boolean): Promise<boolean> {
     const records = this.#table.values().filter(isConcerned);
     for (const record of records) this.#table.remove(record);
-    const isFree = ({ ownerDraftId, ownerSession }: LocalResourceRecord) => !ownerDraftId && !ownerSession;
-    return removeFolders(records.flatMap((record) => (isFree(record) ? [] : (record.ownedStorageDirectory ?? []))));
+    const removals = records.map(async (record) => {
+      const { ownerDraftId, ownerSession, ownedStorageDirectory } = record;
+      if (!ownedStorageDirectory || !(ownerDraftId ?? ownerSession)) return true;
+      const isGone = await removeFolders([ownedStorageDirectory]);
+      if (!isGone) this.#table.add(record);
+      return isGone;
+    });
+    return (await Promise.all(removals)).every(Boolean);
   }
 
   #directoryOf(owner: ResourceOwner, resourceId: string): string {

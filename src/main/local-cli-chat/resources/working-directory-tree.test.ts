@@ -58,6 +58,15 @@ async function commit(...paths: string[]): Promise<void> {
   git('commit', '--quiet', '--message', 'x');
 }
 
+/** A program that leaves a trace when it runs. */
+async function makeTrap(end = 'cat'): Promise<{ trap: string; ran: string }> {
+  const ran = join(home, 'ran');
+  const trap = join(home, 'trap.sh');
+  await writeFile(trap, `#!/bin/sh\necho "$0 $@" >> '${ran}'\n${end}\n`);
+  await chmod(trap, 0o755);
+  return { trap, ran };
+}
+
 /** The entries below the names on the way, as the page gets them. */
 async function list(...way: string[]): Promise<DirectoryEntry[]> {
   let items: DirectoryEntry[] = [];
@@ -138,10 +147,7 @@ describe('marks of git', () => {
 
   test('nothing that a repository names runs because we look', async () => {
     await commit('a.txt', 'b.txt');
-    const ran = join(home, 'ran');
-    const trap = join(home, 'trap.sh');
-    await writeFile(trap, `#!/bin/sh\necho "$0 $@" >> '${ran}'\ncat\n`);
-    await chmod(trap, 0o755);
+    const { trap, ran } = await makeTrap();
     await write('.gitattributes', '*.txt filter=trap diff=trap\n');
     const traps = {
       'core.fsmonitor': trap,
@@ -173,6 +179,22 @@ describe('marks of git', () => {
     expect(await readFile(ran, 'utf8').catch(() => 'nothing')).toBe('nothing');
     // The trap does work.
     git('status');
+    expect(existsSync(ran)).toBe(true);
+  });
+
+  test('what a partial clone lacks is not fetched', async () => {
+    await commit('a.txt');
+    const { trap, ran } = await makeTrap('exit 1');
+    const blob = git('rev-parse', 'HEAD:a.txt').trim();
+    await rm(join(project, '.git/objects', blob.slice(0, 2), blob.slice(2)));
+    const remote = { promisor: 'true', url: project, uploadpack: trap };
+    for (const [name, value] of Object.entries(remote)) git('config', `remote.trap.${name}`, value);
+    git('config', 'core.repositoryFormatVersion', '1');
+    git('config', 'extensions.partialClone', 'trap');
+    await write('a.txt', 'changed\n');
+    expect(await diffOf('a.txt')).toEqual({ status: 'unavailable', reason: 'not_changed' });
+    expect(existsSync(ran)).toBe(false);
+    expect(() => git('diff')).toThrow();
     expect(existsSync(ran)).toBe(true);
   });
 
