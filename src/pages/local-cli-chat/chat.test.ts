@@ -156,6 +156,27 @@ describe('following the host', () => {
     expect(shownTexts()).toEqual(['go', 'abc']);
   });
 
+  test('text waits for the next frame, or until there is much of it', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('streaming');
+    host.submit(session, 'op', text('go'));
+    let draw = (): void => {};
+    const { chat, shownTexts } = await open(host, { createFrames: (task) => ({ request: () => (draw = task) }) });
+    await chat.selectSession({ session: session.ref });
+    host.speak(session, 'a');
+    await settled();
+    chat.resetDeltaProjectionMetrics();
+    for (let count = 1; count < 128; count++) host.speak(session, 'b');
+    expect(shownTexts()).toEqual(['go', 'a']);
+    expect(chat.deltaProjectionMetrics()).toMatchObject({ groupCount: 0, pendingEventCount: 127, idle: false });
+    host.speak(session, 'b');
+    expect(shownTexts()).toEqual(['go', `a${'b'.repeat(128)}`]);
+    host.speak(session, 'c');
+    draw();
+    expect(shownTexts()).toEqual(['go', `a${'b'.repeat(128)}c`]);
+    expect(chat.deltaProjectionMetrics()).toMatchObject({ groupCount: 2, commitCount: 2, peakPendingEventCount: 128 });
+  });
+
   test('text for an item that takes none asks for a snapshot', async () => {
     const host = new FakeHost();
     const session = host.addSession('tool');

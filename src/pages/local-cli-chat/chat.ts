@@ -279,6 +279,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
     ...unread,
+    deltaProjectionMetrics: mirror.deltaProjectionMetrics,
+    resetDeltaProjectionMetrics: mirror.resetDeltaProjectionMetrics,
     async reconcileSnapshot() {
       await life.readSnapshot();
     },

@@ -12,6 +12,7 @@ import {
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { BridgeCalls, ChatPorts } from './bridge-calls.ts';
+import { createDiagnostics } from './diagnostics.ts';
 import { createReader } from './reader.ts';
 import type { LocalCliChat } from './surface.ts';
 
@@ -53,12 +54,16 @@ export function createLifecycle(ports: LifecyclePorts) {
   });
   const exiting = shallowRef(false);
   const page = new Scope();
+  const diagnose = createDiagnostics(ports.getBridge);
   let stream: Stream | undefined;
   let retryMs = FIRST_RETRY_MS;
   let cancelRetry: (() => void) | undefined;
   let lastGeneration: number | undefined;
   /** Without models there is nobody to talk to. */
   let catalogFailure: UnifiedError | undefined;
+  /** What follows the first snapshot of a start, however long that one takes. */
+  let following: Promise<unknown> | undefined;
+  const followed = async (): Promise<unknown> => following;
 
   function setStatus(status: LocalCliChat['status'], error: UnifiedError | null = null): void {
     standing.value = { status, error };
@@ -70,14 +75,21 @@ export function createLifecycle(ports: LifecyclePorts) {
     const [asked, adopt] = [stream, ports.expectSnapshot()];
     cancelRetry?.();
     cancelRetry = undefined;
+    diagnose('snapshot_reconcile_started', { level: 'info' });
     const reply = await calls.plain((api) => api.getSnapshot());
     if (!reply.ok) {
+      const { code: errorCode } = reply.error;
+      diagnose('snapshot_reconcile_failed', { level: 'warn', ...(errorCode !== undefined && { errorCode }) });
       noteFailure(reply.error);
       return false;
     }
     retryMs = FIRST_RETRY_MS;
     adopt(reply.data, asked !== undefined && asked === stream);
-    if (stream && !catalogFailure) setStatus('ready');
+    diagnose('snapshot_reconcile_completed', { level: 'info', snapshotRevision: reply.data.revision });
+    if (stream && !catalogFailure) {
+      setStatus('ready');
+      following ??= ports.ready();
+    }
     if (stream && ports.isBehind()) void workspace.fresh();
     return true;
   });
@@ -98,7 +110,9 @@ export function createLifecycle(ports: LifecyclePorts) {
 
   /** Events are missing, and only a snapshot can tell them. */
   function catchUp(): void {
-    if (stream && !cancelRetry) void workspace.join();
+    if (!stream || cancelRetry) return;
+    if (!workspace.loading.value) diagnose('revision_gap');
+    void workspace.join();
   }
 
   // ---- The stream of events ----
@@ -149,16 +163,27 @@ export function createLifecycle(ports: LifecyclePorts) {
     if (stream?.generation !== generation) openStream(generation);
     const isCurrent = (): boolean =>
       here.isCurrent && signIn.isAuthenticated && signIn.localCliAuthenticationGeneration === generation;
+    let from = clock.now();
+    const finish = (phase: string): boolean => {
+      const [before, now] = [from, clock.now()];
+      from = now;
+      const facts = { level: 'info', phase, durationMs: now - before, generation } as const;
+      diagnose('initialization_phase_completed', facts);
+      return isCurrent();
+    };
     await ports.loadSidebar();
-    if (!isCurrent()) return;
+    if (!finish('sidebar_collections')) return;
     await ports.loadPreferences();
-    if (!isCurrent()) return;
+    if (!finish('permission_preferences')) return;
     const failure = await loadCatalog(userId, generation, force);
-    if (!isCurrent()) return;
+    if (!finish('model_catalog')) return;
     catalogFailure = failure;
     if (failure) return setStatus('error', failure);
 
-    if ((await workspace.fresh()) && isCurrent()) await ports.ready();
+    following = undefined;
+    await workspace.fresh();
+    finish('runtime_snapshot');
+    await followed();
   }
 
   async function loadCatalog(accountId: string, generation: number, force: boolean): Promise<UnifiedError | undefined> {

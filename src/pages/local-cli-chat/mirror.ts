@@ -7,6 +7,7 @@ import type {
   WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { sameSession } from './keys.ts';
+import type { DeltaProjectionMetrics } from './records.ts';
 import { withRuntime, withText, type TextIncrement } from './snapshot-changes.ts';
 
 const INCREMENTS_PER_FLUSH = 128;
@@ -30,12 +31,15 @@ export interface RuntimeChange {
   readonly missed: boolean;
 }
 
+const noCounts = { groupCount: 0, commitCount: 0, peakPendingEventCount: 0, peakPendingTextCodeUnits: 0 };
+
 /** Snapshots and events may come late, twice or in any order: each revision counts once, and in its order. */
 export function createMirror(observer: MirrorObserver) {
   const snapshot = shallowRef<WorkspaceSnapshot | null>(null);
   /** Events above the snapshot's revision, in order: text until the next frame, anything else only behind a gap. */
   let waiting: UnifiedEvent[] = [];
   let waitingCodeUnits = 0;
+  let counts = noCounts;
   let inStep = false;
   let countsAnew = true;
 
@@ -62,6 +66,8 @@ export function createMirror(observer: MirrorObserver) {
     waiting.splice(place, 0, event);
     if (waiting.length > WAITING_MAXIMUM) waiting = waiting.filter(({ type }) => type !== 'item.delta');
     if (event.type === 'item.delta') waitingCodeUnits += event.delta.text.length;
+    if (waiting.length > counts.peakPendingEventCount || waitingCodeUnits > counts.peakPendingTextCodeUnits)
+      notePeaks();
     const isFull = waiting.length >= INCREMENTS_PER_FLUSH || waitingCodeUnits >= CODE_UNITS_PER_FLUSH;
     if (isNext && event.type === 'item.delta' && !isFull) observer.textArrived();
     else catchUp();
@@ -124,6 +130,7 @@ export function createMirror(observer: MirrorObserver) {
     const { revision } = run.at(-1)!;
     if (event.type === 'item.delta') {
       const next = withText(previous, run as readonly TextIncrement[]);
+      counts = { ...counts, groupCount: counts.groupCount + 1, commitCount: counts.commitCount + (next ? 1 : 0) };
       if (next) snapshot.value = { ...next, revision };
       return next !== undefined;
     }
@@ -137,7 +144,37 @@ export function createMirror(observer: MirrorObserver) {
     return true;
   }
 
-  return { snapshot, pause, expectNewCount, receive, install, catchUp, isBehind };
+  function notePeaks(): void {
+    counts = {
+      ...counts,
+      peakPendingEventCount: Math.max(counts.peakPendingEventCount, waiting.length),
+      peakPendingTextCodeUnits: Math.max(counts.peakPendingTextCodeUnits, waitingCodeUnits),
+    };
+  }
+
+  const deltaProjectionMetrics = (): DeltaProjectionMetrics => ({
+    ...counts,
+    pendingEventCount: waiting.length,
+    pendingTextCodeUnits: waitingCodeUnits,
+    idle: !isBehind(),
+  });
+
+  function resetDeltaProjectionMetrics(): void {
+    counts = noCounts;
+    notePeaks();
+  }
+
+  return {
+    deltaProjectionMetrics,
+    resetDeltaProjectionMetrics,
+    snapshot,
+    pause,
+    expectNewCount,
+    receive,
+    install,
+    catchUp,
+    isBehind,
+  };
 }
 
 export const runtimeOf = (

@@ -123,6 +123,18 @@ export interface ReadSelection {
   readonly throughRevision: number;
 }
 
+/** How streaming text is gathered: increments of one item in a row are one group, and one change if it can be applied. */
+export interface DeltaProjectionMetrics {
+  readonly groupCount: number;
+  readonly commitCount: number;
+  readonly pendingEventCount: number;
+  readonly pendingTextCodeUnits: number;
+  readonly peakPendingEventCount: number;
+  readonly peakPendingTextCodeUnits: number;
+  /** Nothing waits, neither for the next frame nor for a snapshot. */
+  readonly idle: boolean;
+}
+
 // ---- Models ----
 
 export interface ExecutionSelectionState {

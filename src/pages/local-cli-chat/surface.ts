@@ -50,6 +50,7 @@ import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import type { SessionKey } from './keys.ts';
 import type {
   ComposerEditor,
+  DeltaProjectionMetrics,
   DetailLoadState,
   ExecutionSelectionOptionsState,
   ExecutionSelectionState,
@@ -103,6 +104,9 @@ interface Workspace {
   /** Set while the session on screen was unread when it was opened. */
   readonly activeReadSelection: ReadSelection | null;
   reconcileSnapshot(): Promise<void>;
+  /** As of now; it changes too often to be watched. */
+  deltaProjectionMetrics(): DeltaProjectionMetrics;
+  resetDeltaProjectionMetrics(): void;
 }
 
 // ---- Lists for the sidebar ----
