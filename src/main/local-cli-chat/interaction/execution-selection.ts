@@ -80,11 +80,12 @@ export class ExecutionSelections {
     return { ...this.#inactive.get(sessionHostKey(session)) };
   }
 
-  /** For the start of the session, which takes the choices over. */
-  takeInactive(session: SessionRef): { selection?: ExecutionSelection; permissionMode?: PermissionMode } {
-    const choices = this.inactive(session);
+  /** What was chosen before the session's agent runs counts for its start, or else for the next turn. */
+  takeOver(record: SessionRuntimeRecord, session: SessionRef): void {
+    const { selection, permissionMode } = this.inactive(session);
     this.#inactive.delete(sessionHostKey(session));
-    return choices;
+    if (selection) record.selection = selection;
+    if (permissionMode) record.permission.requestForNextTurn(permissionMode);
   }
 
   forget(session: SessionRef): void {

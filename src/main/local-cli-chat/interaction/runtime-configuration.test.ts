@@ -4,7 +4,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeMcpServer } from './native-runtime.ts';
 import type { SessionExecutionOptions } from './session-execution-controller.ts';
 import type { FakeAgent } from './testing/fake-agent.ts';
-import { liveSessions } from './testing/surroundings.ts';
+import { liveSessions, storedSession } from './testing/surroundings.ts';
 
 const server = (key: string): RuntimeMcpServer => ({ key, transport: 'http', url: `http://127.0.0.1/${key}` });
 const servers = (revision: number, ...keys: string[]) => ({ revision, authEpoch: 'epoch', servers: keys.map(server) });
@@ -105,6 +105,30 @@ it.each(['crash', 'sleep'])('takes a change over with the next start after a %s'
   expect(await submit('first')).toBe('accepted');
   expect(agents[1]!.request).toMatchObject({ modelId: 'large', mcpServers: [server('x')] });
   expect(alive()).toBe(1);
+});
+
+it('starts with the model that was chosen while none ran, or while one was starting', async () => {
+  const launch = Promise.withResolvers<void>();
+  let isBroken = true;
+  const { controller, agents } = liveSessions({
+    existingSessions: { resolve: async () => (isBroken ? undefined : storedSession) },
+    onNativeSessionResolved: () => launch.promise,
+  });
+  const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session' };
+  const choose = (modelId: string) =>
+    controller.changeExecutionSelection({ operationId: 'choice', session, supplierId: 'own', modelId });
+  expect(await controller.prepareSessionRuntime(session)).toMatchObject({ ok: false });
+  await choose('large');
+  expect(controller.getInactiveExecutionSelection(session)?.modelId).toBe('large');
+  isBroken = false;
+  const prepared = controller.prepareSessionRuntime(session);
+  await settled();
+  await choose('small');
+  launch.resolve();
+  await prepared;
+  expect(agents.map(({ request }) => request.modelId)).toEqual(['large']);
+  expect(controller.getRuntimeSnapshot(session)?.selection?.modelId).toBe('small');
+  expect(controller.getInactiveExecutionSelection(session)).toBeUndefined();
 });
 
 it('lets one message fail and keeps the others when the agent does not come up again', async () => {

@@ -186,12 +186,13 @@ export class SessionRuntimeRecord
 
   /** Nobody would miss the process: it can be resumed, and neither runs something nor is to start it later. */
   get isIdle(): boolean {
+    if (this.persistenceMode === 'ephemeral' || !this.queue.idle) return false;
     const { interactions, activitySummary } = this.snapshot;
     const activities = [...(activitySummary?.subagents ?? []), ...(activitySummary?.backgroundTasks ?? [])];
     const works = activities.some(({ status, activityId }) =>
       status === 'scheduled' ? this.runtime?.isActivityScheduledAndStoppable?.(activityId) : status === 'running',
     );
-    return this.persistenceMode === 'persistent' && this.queue.idle && interactions.length === 0 && !works;
+    return interactions.length === 0 && !works;
   }
 
   ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T> {
@@ -205,6 +206,7 @@ export class SessionRuntimeRecord
   /** The end of the record: its messages are answered, nothing of it is heard again, and its process stops. */
   async release(): Promise<void> {
     if (!this.released && this.started) {
+      this.#unbindPrompts();
       this.queue.handleProcessStopped({
         expected: true,
         exitCode: null,
@@ -212,7 +214,6 @@ export class SessionRuntimeRecord
         processState: 'stopped',
         keepQueued: false,
       });
-      this.#unbindPrompts();
     }
     this.released = true;
     await this.slot.down('shutdown', () => true);
@@ -290,9 +291,10 @@ export class SessionRuntimeRecord
 
   async adopt(link: AgentLink, caller?: Caller): Promise<void> {
     const { runtime } = link;
-    if (!this.started) await this.#begin(runtime);
+    if (!this.started) await this.#host.enter(this, runtime.session);
     caller?.check();
     if (this.released) throw new SessionExecutionError('native_session_missing');
+    if (!this.started) this.#begin(runtime);
     this.#link = link;
     this.#emit(this.#reducer.replaceRuntimeInstance(runtime.runtimeInstanceId));
     this.#reducer.replaceAppliedRouteEvidence(runtime.appliedRouteEvidence);
@@ -310,9 +312,7 @@ export class SessionRuntimeRecord
     this.#host.processStarted(this, link);
   }
 
-  async #begin(runtime: NativeRuntimeHandle): Promise<void> {
-    const { session, runtimeInstanceId, appliedRouteEvidence, initialContextUsage } = runtime;
-    await this.#host.enter(this, session);
+  #begin({ session, runtimeInstanceId, appliedRouteEvidence, initialContextUsage }: NativeRuntimeHandle): void {
     this.#reducer = new UnifiedEventReducer({
       session,
       runtimeInstanceId,
@@ -358,7 +358,8 @@ export class SessionRuntimeRecord
   // ---- What the process says ----
 
   heard(input: RuntimeInput): readonly UnifiedEvent[] | Promise<readonly UnifiedEvent[]> {
-    const complete = this.#host.enrich(input, this.selection.supplierId);
+    const { supplierId } = this.#link!.configuration.selection;
+    const complete = this.#host.enrich(input, supplierId);
     return complete ? complete.then((completed) => this.#apply(completed)) : this.#apply(input);
   }
 

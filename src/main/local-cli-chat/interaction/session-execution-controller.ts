@@ -228,14 +228,14 @@ export class SessionExecutionController implements SessionExecution {
     let start: SessionStart | undefined;
     for (;;) {
       const record = this.#records.get(key);
-      if (record && !record.released) return record;
+      if (record && !record.released) {
+        if (!record.started) this.selections.takeOver(record, session);
+        return record;
+      }
       // What an earlier sign-in has left behind ends first.
       if (record) await record.release();
-      else if (start) {
-        const opened = new SessionRuntimeRecord({ ...start, ...this.selections.takeInactive(session) }, this.#host);
-        this.#records.set(key, opened);
-        return opened;
-      } else start = await this.#startOf(session);
+      else if (start) this.#records.set(key, new SessionRuntimeRecord(start, this.#host));
+      else start = await this.#startOf(session);
       caller.check();
       this.#assertUsable(session);
     }
@@ -308,6 +308,7 @@ export class SessionExecutionController implements SessionExecution {
     });
     const disabled = await this.#options.sessionMcpPreferences.readDisabled(session, persistenceMode);
     record.disabledMcpServerNames = new Set(disabled);
+    this.selections.takeOver(record, session);
     this.#records.set(key, record);
   }
 

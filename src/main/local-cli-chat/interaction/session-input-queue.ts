@@ -266,22 +266,18 @@ export class SessionInputQueue<Context> {
   // ---- The end of a turn ----
 
   #hearOfEnd(completion: RuntimeInputOf<'turn.completed'>, keepQueued: boolean): void {
-    const { turnId } = completion;
+    const { turnId, status, refineTerminal } = completion;
+    const runs = turnId === this.#runningTurnId;
+    const isCorrection = refineTerminal && turnId === this.#port.snapshot.currentTurn?.turnId;
+    if (!runs && !isCorrection) return;
     const affected = keepQueued ? [] : this.#entries.filter(({ inHand }) => !inHand);
     const cancelled = this.#cancel?.turnId === turnId;
-    if (turnId !== this.#runningTurnId) {
-      // Claude Code ends a turn first and tells afterwards how it went.
-      if (!completion.refineTerminal || turnId !== this.#port.snapshot.currentTurn?.turnId) return;
-      this.#port.publish(completion);
-      if (cancelled) this.#endCancel();
-      if (cancelled && completion.status !== 'completed') this.#leave(affected.map((entry) => [entry, cancelledFate]));
-      return;
-    }
-    const end = cancelled && completion.status !== 'completed' ? asCancelled(completion) : completion;
-    // A cancelled turn that seems to have succeeded may still be corrected: until then nothing new begins.
-    if (end.status !== 'completed') this.#endCancel();
+    const end = cancelled && status !== 'completed' ? asCancelled(completion) : completion;
+    // Claude Code may end a cancelled turn as a success and correct that right after. Until then nothing new begins.
+    if (cancelled && (isCorrection || end.status !== 'completed')) this.#endCancel();
     this.#cancel?.release();
     this.#port.publish(end);
+    if (!runs && !cancelled) return;
     if (end.status === 'cancelled') return this.#leave(affected.map((entry) => [entry, cancelledFate]));
     if (end.status === 'interrupted') {
       const error = interruptedPendingError(this.#port.session);
@@ -436,11 +432,14 @@ export class SessionInputQueue<Context> {
 
 const isHidden = (origin: TurnOrigin | undefined): boolean => origin === 'internal_control';
 
-function asCancelled({ turnId, startedAt, completedAt, durationMs }: TurnCompletion): RuntimeInputOf<'turn.completed'> {
+/** What went wrong in it concerns nobody any more. */
+function asCancelled(completion: TurnCompletion): RuntimeInputOf<'turn.completed'> {
+  const { turnId, refineTerminal, startedAt, completedAt, durationMs } = completion;
   return {
     type: 'turn.completed',
     turnId,
     status: 'cancelled',
+    ...(refineTerminal && { refineTerminal }),
     ...(startedAt && { startedAt }),
     ...(completedAt && { completedAt }),
     ...(durationMs !== undefined && { durationMs }),
