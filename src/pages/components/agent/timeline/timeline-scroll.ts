@@ -17,6 +17,10 @@ interface ReadingPlace {
   readonly turnId: string;
   readonly offset: number;
 }
+/** How far below the upper edge of the view an answer ends. */
+interface LastWords {
+  readonly bottom: number;
+}
 /** Turns are drawn as they come near, so that their places say more than distances from the top. */
 const places = new Map<SessionKey, ReadingPlace>();
 
@@ -31,8 +35,8 @@ export interface TimelineView {
 
 export function useTimelineScroll({ scroller, content, sessionKey, latest, pending }: TimelineView) {
   const following = ref(true);
-  /** What is kept in view while heights change. Nothing: the reader moves, or has moved, or an answer has ended. */
-  let target: 'end' | ReadingPlace | undefined;
+  /** What is kept in view while heights change: nothing, once the reader has moved. */
+  let target: 'end' | ReadingPlace | LastWords | undefined;
   let ownTop = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
   let isGliding = false;
@@ -48,16 +52,23 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     const element = scroller.value;
     if (!element || moving !== undefined) return;
     if (target === 'end') element.scrollTop = element.scrollHeight;
-    else if (target) {
-      const { turnId, offset } = target;
-      const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
-      if (turn) {
-        element.scrollTop = turn.offsetTop + offset;
-        following.value = isNearEnd(element);
-        if (following.value) target = 'end';
-      }
-    }
+    else if (target && 'bottom' in target) element.scrollTop += (lastWords()?.bottom ?? target.bottom) - target.bottom;
+    else if (target) returnTo(target, element);
     ownTop = element.scrollTop;
+  }
+
+  function returnTo({ turnId, offset }: ReadingPlace, element: HTMLElement): void {
+    const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
+    if (!turn) return;
+    element.scrollTop = turn.offsetTop + offset;
+    following.value = isNearEnd(element);
+    if (following.value) target = 'end';
+  }
+
+  function lastWords(): LastWords | undefined {
+    const words = turnElements().at(-1)?.querySelectorAll('.local-cli-markdown-content');
+    const last = words?.[words.length - 1];
+    return last && { bottom: last.getBoundingClientRect().bottom - scroller.value!.getBoundingClientRect().top };
   }
 
   function handleScroll(): void {
@@ -91,7 +102,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
 
   /** A few turns around it fill the view before anything is seen. */
   function isNearPlace(turns: readonly Pick<UnifiedTurn, 'turnId'>[], index: number): boolean {
-    if (typeof target !== 'object') return false;
+    if (typeof target !== 'object' || 'bottom' in target) return false;
     const { turnId } = target;
     return turns
       .slice(Math.max(index - TURNS_IN_VIEW, 0), index + TURNS_IN_VIEW)
@@ -108,7 +119,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     moving = undefined;
     isGliding = false;
     target = (key && places.get(key)) ?? 'end';
-    following.value = true;
+    following.value = target === 'end';
   }
 
   function scrollToBottom(behavior: 'auto' | 'smooth' = 'auto'): void {
@@ -124,24 +135,20 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
   }
 
   enter(sessionKey());
-  watch(sessionKey, (key, former) => {
-    // A new chat has become a session: the same conversation goes on.
-    if (former === undefined && following.value) return;
-    leave(former);
-    enter(key);
-  });
-  watch(sessionKey, settle, { flush: 'post' });
-
-  watch([() => latest()?.turnId, pending], () => {
-    if (following.value) target = 'end';
-  });
-  // The answer stays where it is read while its files and its footer appear below.
   watch(
-    () => latest()?.status === 'running',
-    (isRunning) => {
-      if (!isRunning && target === 'end') target = undefined;
+    [sessionKey, () => latest()?.turnId, pending, () => latest()?.status],
+    ([key, turnId, waiting], [formerKey, formerTurnId, formerWaiting]) => {
+      // A new chat that becomes a session goes on.
+      if (key !== formerKey && (formerKey !== undefined || !following.value)) {
+        leave(formerKey);
+        enter(key);
+      } else if (!following.value) return;
+      else if (turnId !== formerTurnId || waiting !== formerWaiting) target = 'end';
+      // The turn has ended. Its answer stays where it is read while its files and its footer appear below.
+      else target = lastWords();
     },
   );
+  watch(sessionKey, settle, { flush: 'post' });
 
   const observer = new ResizeObserver(settle);
   onMounted(() => {

@@ -57,8 +57,15 @@ const horizontalRule = /^ {0,3}(?:(?:\*[ \t]*){3,}|(?:-[ \t]*){3,}|(?:_[ \t]*){3
 /** Some models put nothing but lines between their steps. */
 function saysSomething({ parts }: AssistantMessage): boolean {
   if (parts.some(({ type }) => type !== 'text')) return true;
-  const isLineOnly = (line: string): boolean => line.trim() === '' || horizontalRule.test(line);
-  return textsOf(parts).some((text) => !text.split('\n').every(isLineOnly));
+  return textsOf(parts).some((text) => !isOfRulesOnly(text));
+}
+
+/** Looks no further than the first words: texts grow long while they stream. */
+function isOfRulesOnly(text: string): boolean {
+  for (const [line] of text.matchAll(/.+/g)) {
+    if (line.trim() !== '' && !horizontalRule.test(line)) return false;
+  }
+  return true;
 }
 
 // ---- What is the answer ----
