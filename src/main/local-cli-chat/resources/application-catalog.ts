@@ -26,7 +26,7 @@ interface ApplicationCandidate {
   isDefault: boolean;
 }
 
-export interface ApplicationCatalogOptions {
+interface ApplicationCatalogOptions {
   platform: NodeJS.Platform;
   /** The output of a program; fails when it does, or takes too long. */
   run(program: string, args: readonly string[], timeoutMs: number): Promise<string>;

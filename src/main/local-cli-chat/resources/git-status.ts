@@ -7,7 +7,7 @@ import { runGitIn } from './git.ts';
 /** A folder without marks is better than one that does not open. */
 const limits = { timeoutMs: 10_000, maximumBytes: 2 * 1024 * 1024 };
 
-export interface GitOutput {
+interface GitOutput {
   ok: boolean;
   stdout: string;
 }
@@ -28,7 +28,7 @@ export async function runGit(
   }
 }
 
-export interface PorcelainEntry {
+interface PorcelainEntry {
   /** From the top of the repository, with "/" between the names. */
   path: string;
   previousPath?: string;
@@ -79,7 +79,7 @@ export function parsePorcelainStatus(output: string): Map<string, PorcelainEntry
 const normalizeGitPath = (path: string): string =>
   (process.platform === 'win32' ? path.replaceAll('\\', '/') : path).replace(/^\/+|\/+$/g, '');
 
-export function classifyPorcelainStatus(x: string, y: string): GitFileStatus['status'] {
+function classifyPorcelainStatus(x: string, y: string): GitFileStatus['status'] {
   const either = x + y;
   if (either.includes('?')) return 'untracked';
   if (either.includes('U') || either === 'AA' || either === 'DD') return 'conflicted';

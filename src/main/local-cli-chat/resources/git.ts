@@ -2,9 +2,10 @@
  * Git, as it is asked about folders that agents write to: nothing that a repository names may run because we look, and
  * no lock may stand in the way of a commit.
  */
+import { dirname } from 'node:path';
 import { type ProgramResult, runProgram } from '../../kit/run-program.ts';
 
-export interface GitLimits {
+interface GitLimits {
   timeoutMs: number;
   maximumBytes: number;
 }
@@ -49,6 +50,7 @@ const settings = [
 const start = (directory: string, args: readonly string[], { timeoutMs, maximumBytes }: GitLimits) =>
   runProgram({
     file: 'git',
+    cwd: dirname(process.execPath),
     args: ['-C', directory, '--no-pager', ...settings, ...args],
     env: environment(),
     timeoutMs,

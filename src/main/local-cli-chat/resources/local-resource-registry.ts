@@ -53,7 +53,7 @@ import {
 } from './stored-copies.ts';
 import type { StagedInputFile } from './verified-copy.ts';
 
-export interface TrustedPath {
+interface TrustedPath {
   path: string;
   owner: ResourceOwner;
   ownerSession?: SessionRef;
@@ -62,25 +62,25 @@ export interface TrustedPath {
   inspection?: PathInspection;
 }
 
-export interface StagedInput {
+interface StagedInput {
   /** Exactly one of the two. */
   draftId?: string;
   session?: SessionRef;
   files: StagedInputFile[];
 }
 
-export interface InputRequest {
+interface InputRequest {
   owner: ResourceOwner;
   resourceIds: readonly string[];
   draftId?: string;
   session?: SessionRef;
 }
 
-export interface RemoteReadTarget extends ResolvedInputResource {
+interface RemoteReadTarget extends ResolvedInputResource {
   fingerprint: string;
 }
 
-export interface MaterializedMedia {
+interface MaterializedMedia {
   descriptor: ResourceDescriptor;
   absolutePath: string;
 }

@@ -3,7 +3,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 type Values = Record<string, unknown>;
 
 /** Answers the handle that takes the place of the one in `found`, or nothing when that may stay. */
-export type ReplaceResource = (found: Values, session: SessionRef) => object | undefined;
+type ReplaceResource = (found: Values, session: SessionRef) => object | undefined;
 
 /**
  * The value with other handles in it, each judged by the session that the record around it names. What needs no change

@@ -7,7 +7,7 @@ import { type ResourceDescriptor, resourceDescriptorCodec } from '#shared-types/
 import { errorCode } from '../../kit/errors.ts';
 import { isImageType, mimeTypeOfPath, resourceDisplayName } from './resource-names.ts';
 
-export type PathKind = 'file' | 'directory';
+type PathKind = 'file' | 'directory';
 
 export interface PathInspection {
   /** With every link on the way resolved. */

@@ -1,4 +1,4 @@
-import { extname, parse } from 'node:path';
+import { basename, extname } from 'node:path';
 import { cutBytes, cutUnits, utf8Length } from '#app-shared/base/text.ts';
 
 const mimeTypeOfExtension: Readonly<Record<string, string>> = {
@@ -54,10 +54,8 @@ export const mimeTypeOfPath = (path: string): string =>
 export const isImageType = (mimeType: string): boolean =>
   ['image/avif', 'image/bmp', 'image/gif', 'image/jpeg', 'image/png', 'image/webp'].includes(mimeType);
 
-export function resourceDisplayName(path: string): string {
-  const { base, root } = parse(path);
-  return base || root || path;
-}
+/** The last name of the path; a root has only itself. */
+export const resourceDisplayName = (path: string): string => basename(path) || path;
 
 const LONGEST_NAME_UNITS = 200;
 const LONGEST_NAME_BYTES = 255;

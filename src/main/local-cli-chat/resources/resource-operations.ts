@@ -6,7 +6,7 @@ import { ResourceActions, type ResourceActionsOptions } from './resource-actions
 import { WorkingDirectoryGitInspector } from './working-directory-git-inspector.ts';
 import type { WorkingDirectoryTree } from './working-directory-tree.ts';
 
-export interface ResourceOperationsOptions extends ResourceActionsOptions {
+interface ResourceOperationsOptions extends ResourceActionsOptions {
   readonly tree: Pick<WorkingDirectoryTree, 'listEntries' | 'getDiff'>;
   readonly sessionIndex: Pick<SessionIndex, 'findSession'>;
 }

@@ -27,7 +27,7 @@ export function decodeResourceText(bytes: Uint8Array): string | undefined {
   }
 }
 
-export type TextWriteRefusal = StateReason | 'too_large' | 'not_text' | 'stale';
+type TextWriteRefusal = StateReason | 'too_large' | 'not_text' | 'stale';
 
 /** Writes only while the file still holds `expectedContent`. Answers why it did not. */
 export async function writeTextFileIfUnchanged(

@@ -8,7 +8,7 @@ const LONGEST_TEXT = 256;
 /** Answers what git prints, without white space around it. */
 type GitQuestion = (directory: string, args: readonly string[]) => Promise<string>;
 
-export async function execGit(directory: string, args: readonly string[]): Promise<string> {
+async function execGit(directory: string, args: readonly string[]): Promise<string> {
   const result = await runGitIn(directory, args, limits);
   if (result.end !== 'exited' || result.code !== 0) throw new GitError(result);
   return result.stdout.toString().trim();
@@ -73,7 +73,7 @@ async function readSummary(ask: (...args: string[]) => Promise<string>): Promise
 const isNotGitRepository = (failure: unknown): boolean =>
   failure instanceof GitError && failure.exitCode === 128 && failure.message.includes('not a git repository');
 
-export function parseNumstatTotals(output: string): { codeAdded: number; codeRemoved: number } {
+function parseNumstatTotals(output: string): { codeAdded: number; codeRemoved: number } {
   const totals = { codeAdded: 0, codeRemoved: 0 };
   for (const [, added, removed] of output.matchAll(/^[ \t]*(\d+)[ \t]+(\d+)/gm)) {
     totals.codeAdded += Number(added);
@@ -88,7 +88,7 @@ function named(member: 'branch' | 'detachedCommit' | 'upstream' | 'historicalBra
   return shown ? { [member]: shown } : {};
 }
 
-export const sanitizeGitText = (text: string): string =>
+const sanitizeGitText = (text: string): string =>
   cutUnits(
     text
       .normalize()

@@ -12,7 +12,7 @@ import { findRepositoryRoot } from './git-status.ts';
 import type { LocalResourceRegistry } from './local-resource-registry.ts';
 import { stateReason } from './resource-files.ts';
 
-export interface WorkingDirectoryTreeOptions {
+interface WorkingDirectoryTreeOptions {
   resources: Pick<
     LocalResourceRegistry,
     'registerTrustedPath' | 'registerTrustedPathSync' | 'resolveForWorkingDirectoryTree'
@@ -22,7 +22,7 @@ export interface WorkingDirectoryTreeOptions {
   resolveWorkingDirectory(session: SessionRef): Promise<string | undefined>;
 }
 
-export interface EntryListRequest {
+interface EntryListRequest {
   session: SessionRef;
   parentEntryId?: string;
   reload?: boolean;
