@@ -12,6 +12,7 @@ import {
   type SessionGroupSelector,
 } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
+import { optimisticSessionTitle } from '../timeline/turn-presentation.ts';
 import { expandWhatIsInUse } from './automatic-expansion.ts';
 import { createExpansion, RECENT } from './expansion.ts';
 import { selectorOf, useLocalCliProjectPresentation, type ProjectPresentation } from './project-presentation.ts';
@@ -78,7 +79,7 @@ export function createWorkspaceSidebarModel() {
       key,
       operationId,
       ...(session && { session }),
-      title: text.trim() || (attachmentNames.length > 0 ? t('localCliChat.temporaryFileTitle') : ''),
+      title: optimisticSessionTitle(text, attachmentNames, t('localCliChat.temporaryFileTitle')),
       isPinned: false,
       isArchived: false,
       thinking: !failed && !agents.value.idle.has(key) && !agents.value.waiting.has(key),
