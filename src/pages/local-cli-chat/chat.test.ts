@@ -134,6 +134,32 @@ describe('sending', () => {
   });
 });
 
+test.for([true, false])(
+  'when nobody knows what became of a message, the host is asked (in its queue: %s)',
+  async (isQueued) => {
+    const host = new FakeHost();
+    const { chat } = await open(host);
+    host.answers.submitMessage = ({ operationId }) => {
+      const error = errorResult('input_acceptance_unknown').error;
+      if (!isQueued) return succeeded({ status: 'acceptance_unknown', error });
+      const session = host.addSession('new');
+      const item = { queueItemId: '1', operationId, parts: text('hello'), enqueuedAt: new Date().toISOString() };
+      session.queue = [{ ...item, admission: 'immediate', state: 'acceptance_unknown', error }];
+      host.publish(session);
+      return succeeded({ status: 'acceptance_unknown', session: session.ref, error });
+    };
+    chat.updateText('hello');
+    await chat.send({ selection });
+    await settled();
+    expect(chat.activeEditor.value.text).toBe(isQueued ? '' : 'hello');
+    expect(chat.activeQueue.value).toHaveLength(isQueued ? 1 : 0);
+    const failed = isQueued ? [] : [{ error: { code: 'input_acceptance_unknown' } }];
+    expect(chat.activeSubmissions.value).toMatchObject(failed);
+    await chat.startNewChat();
+    expect(chat.activeSubmissions.value).toEqual([]);
+  },
+);
+
 describe('following the host', () => {
   test('events behind a gap wait for one snapshot, and each counts once', async () => {
     const host = new FakeHost();

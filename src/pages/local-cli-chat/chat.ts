@@ -214,6 +214,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   /** What became of a message stands in the host's state, or else in its history. */
   async function lookFor(message: Message | undefined): Promise<void> {
     if (!(await life.readSnapshot()) || !message) return;
+    mirror.snapshot.value?.runtimes.forEach(findMessages);
     const session = message.conversation.session.value;
     if (session) {
       histories.of(session).outdate();
@@ -256,9 +257,11 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     { flush: 'sync' },
   );
 
-  async function open(conversation: Conversation): Promise<VoidResult> {
-    const reply = await conversations.show(conversation);
-    // Nothing on the page leads back to an incognito chat.
+  const open = (conversation: Conversation): Promise<VoidResult> => leaving(conversations.show(conversation));
+
+  /** Nothing on the page leads back to an incognito chat. */
+  async function leaving(shown: Promise<VoidResult>): Promise<VoidResult> {
+    const reply = await shown;
     if (reply.ok) for (const session of conversations.leaveTemporary()) void operations.endTemporarySession(session);
     return reply;
   }
@@ -290,11 +293,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     reloadIndexViews,
 
     ...active,
-    startNewChat({ persistenceMode = 'persistent', workingDirectory } = {}) {
-      const conversation = conversations.newChats[persistenceMode].value;
-      conversation.workingDirectory.value = workingDirectory;
-      return open(conversation);
-    },
+    startNewChat: ({ persistenceMode = 'persistent', workingDirectory } = {}) =>
+      leaving(conversations.beginNewChat(persistenceMode, workingDirectory)),
     selectSession: ({ session }) => open(conversations.ofSession(session)),
     openPendingChat(operationId) {
       const beginning = conversations.begun.value.find((other) => other.operationId === operationId);

@@ -21,6 +21,7 @@ import {
   withoutContent,
 } from './composer-editor.ts';
 import { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
+import { createDraft, deliver, targetOf } from './message-delivery.ts';
 import { createSubmission } from './optimistic-submission.ts';
 import { emptyComposerEditor, type ComposerEditor, type OptimisticSubmission } from './records.ts';
 import { omit } from './plain-values.ts';
@@ -190,14 +191,31 @@ export function createConversations({ calls, now, revision, answered, located, p
     depart(conversation);
     noteBeginning(message);
 
-    const prepared = await prepare(message, selection);
+    const prepared = await inTime(prepare(message, selection));
     if (!prepared.ok) {
       fail(message, prepared.error);
       return prepared;
     }
-    const reply = await boundedWait(deliver(message), ANSWER_MS).catch(() => errorResult('request_failed'));
+    const reply = await inTime(deliver(calls, message));
     settle(message, reply);
     return reply;
+  }
+
+  /** The host has a draft for the message, and a handle for each of its files. */
+  async function prepare(message: Message, selection: SelectionChoice | undefined): Promise<VoidResult> {
+    const { conversation } = message;
+    if (!conversation.session.value && !conversation.draft.value) {
+      const created = await createDraft(calls, conversation, selection, await permissionMode());
+      if (!created.ok) return created;
+      conversation.draft.value = created.data;
+      note(message, { draftId: created.data.draftId });
+    }
+    const registered = await registerFiles(calls, message.content, targetOf(conversation).draftId);
+    const { content } = message;
+    message.content = registered.ok
+      ? registered.data
+      : withError(content, registered.error.code ?? registered.error.message, registered.error);
+    return registered.ok ? succeeded(undefined) : registered;
   }
 
   /** An incognito chat leaves no row anywhere. */
@@ -215,53 +233,6 @@ export function createConversations({ calls, now, revision, answered, located, p
       ...(!session.value && draft.value && { draftId: draft.value.draftId }),
       ...(!session.value && directory !== undefined && { workingDirectory: directory }),
     };
-  }
-
-  /** The host has a draft for the message, and a handle for each of its files. */
-  async function prepare(message: Message, selection: SelectionChoice | undefined): Promise<VoidResult> {
-    const { conversation } = message;
-    if (!conversation.session.value && !conversation.draft.value) {
-      const created = await createDraft(conversation, selection);
-      if (!created.ok) return created;
-      conversation.draft.value = created.data;
-      note(message, { draftId: created.data.draftId });
-    }
-    const draftId = conversation.session.value ? undefined : conversation.draft.value?.draftId;
-    const registered = await registerFiles(calls, message.content, draftId);
-    if (registered.ok) message.content = registered.data;
-    else
-      message.content = withError(message.content, registered.error.code ?? registered.error.message, registered.error);
-    return registered.ok ? succeeded(undefined) : registered;
-  }
-
-  async function createDraft(
-    { persistenceMode, contextId, workingDirectory }: Conversation,
-    selection: SelectionChoice | undefined,
-  ): Promise<ResultEnvelope<DraftSession>> {
-    if (!selection) return errorResult('provider_unavailable');
-    const request = {
-      operationId: crypto.randomUUID(),
-      ...selection,
-      persistenceMode,
-      permissionMode: await permissionMode(),
-      composerContextId: contextId,
-      ...(workingDirectory.value !== undefined && { workingDirectory: workingDirectory.value }),
-    };
-    return calls.plain((api) => api.createDraftSession(request));
-  }
-
-  function deliver({ conversation, content, submission }: Message): Promise<ResultEnvelope<SubmitMessageResult>> {
-    const session = conversation.session.value;
-    const draftId = conversation.draft.value?.draftId;
-    const { composerCommand, text, resources } = content;
-    const request = {
-      operationId: submission.operationId,
-      ...(session ? { session } : { draftId }),
-      text,
-      resourceIds: resources.map(({ resourceId }) => resourceId),
-      ...(composerCommand && { composerCommandId: composerCommand.commandId }),
-    };
-    return calls.plain((api) => api.submitMessage(request));
   }
 
   /** What begins as the new chat next is another one. */
@@ -322,7 +293,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   /** The host has the message, in its queue or as a turn; if it was given up before, it leaves the composer again. */
   function see(operationId: string, session: SessionRef, isTurn: boolean): void {
     const message = messages.value.get(operationId);
-    if (!message) return;
+    if (!message || (message.outcome === 'arrived' && !isTurn)) return;
     const { editor } = message.conversation;
     if (message.outcome === 'failed') editor.value = withoutContent(editor.value, message.content);
     message.outcome = 'arrived';
@@ -371,6 +342,14 @@ export function createConversations({ calls, now, revision, answered, located, p
   }
 
   // ---- A new chat ----
+
+  /** What failed there has returned to its composer, and is not shown twice. */
+  function beginNewChat(persistenceMode: PersistenceMode, workingDirectory: string | undefined): Promise<VoidResult> {
+    const conversation = newChats[persistenceMode].value;
+    conversation.workingDirectory.value = workingDirectory;
+    messagesOf(conversation).forEach(drop);
+    return show(conversation);
+  }
 
   function chooseWorkingDirectory(workingDirectory: string | undefined): void {
     const conversation = shown.value;
@@ -432,6 +411,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     see,
     fail,
     drop,
+    beginNewChat,
     chooseWorkingDirectory,
     renewResources,
     begun,
@@ -440,6 +420,10 @@ export function createConversations({ calls, now, revision, answered, located, p
     leaveTemporary,
   };
 }
+
+/** One that never comes would keep every later message from leaving. */
+const inTime = <T>(answer: Promise<ResultEnvelope<T>>): Promise<ResultEnvelope<T>> =>
+  boundedWait(answer, ANSWER_MS).catch(() => errorResult('request_failed'));
 
 /** The host may have done what it was asked to do. */
 const isAnswerLost = ({ code }: UnifiedError): boolean =>
