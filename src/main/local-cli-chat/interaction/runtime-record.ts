@@ -284,6 +284,7 @@ export class SessionRuntimeRecord
       if (registrationId !== undefined) this.cliRegistrationId = registrationId;
       return link;
     } catch (failure) {
+      link.end();
       this.#show('stopped');
       throw failure;
     }

@@ -91,7 +91,7 @@ export class AgentLink {
       onPermissionModeConfirmed: (_, mode) => this.#tell((listener) => listener.permissionModeConfirmed(mode)),
       onNativeComposerEvent: (event) => this.#tell((listener) => listener.composerEvent(event)),
       onNativeTitleControlSettled: (settlement) => this.#tell((listener) => listener.titleSettled(settlement)),
-      onProcessExit: (exit) => this.#end(exit),
+      onProcessExit: (exit) => this.end(exit),
     };
   }
 
@@ -105,13 +105,24 @@ export class AgentLink {
     return this.#answerWithin(ms, async () => question(this.runtime));
   }
 
+  /** Also for a process whose launch has failed, or that has been stopped. */
+  end(exit: ProcessExit = { expected: true, exitCode: null, signal: null }): void {
+    if (this.#ended) return;
+    this.#ended = true;
+    for (const giveUp of this.#atEnd) giveUp();
+    this.#atEnd.clear();
+    this.runtime?.interruptActivities?.();
+    this.#silent = true;
+    this.#news.push((listener) => listener.ended(exit));
+  }
+
   /** Fails when the process survives even the forced stop. */
   async stop(intent: StopIntent, report: (failure: StopFailure) => void): Promise<void> {
     this.stopIntent = intent;
     if (this.#ended) return;
     this.#tell((listener) => listener.stopping(intent));
     const { runtime } = this;
-    const end = (): void => this.#end({ expected: true, exitCode: null, signal: null });
+    const end = (): void => this.end();
     await this.#answerWithin(GRACEFUL_STOP_MS, () => runtime.stop()).then(end, (failure: unknown) => {
       if (!this.#ended) report(failure instanceof NoAnswer ? 'graceful_stop_timeout' : 'graceful_stop_failed');
     });
@@ -148,7 +159,10 @@ export class AgentLink {
   #ask(interaction: NativeInteraction): Promise<InteractionRequest> {
     if (this.#ended) return Promise.reject(new Error('runtime_expired'));
     return new Promise((resolve, reject) => {
+      const refuse = (): void => reject(new Error('runtime_expired'));
+      this.#atEnd.add(refuse);
       this.#tell((listener) => {
+        if (!this.#atEnd.delete(refuse)) return;
         try {
           resolve(listener.interactionOpened(interaction));
         } catch (failure) {
@@ -156,15 +170,6 @@ export class AgentLink {
         }
       });
     });
-  }
-
-  #end(exit: ProcessExit): void {
-    if (this.#ended) return;
-    this.#ended = true;
-    for (const giveUp of this.#atEnd) giveUp();
-    this.runtime?.interruptActivities?.();
-    this.#silent = true;
-    this.#news.push((listener) => listener.ended(exit));
   }
 
   /** Fails at once when the process ends, so that a late answer reaches nobody. */

@@ -1,8 +1,10 @@
+import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { RuntimeInput } from '../../adapters/unified/runtime-inputs.ts';
 import type {
   DispatchOutcome,
+  NativeInteraction,
   NativeRuntimeHandle,
   ProcessExit,
   RuntimeCallbacks,
@@ -34,6 +36,13 @@ export class FakeAgent implements NativeRuntimeHandle {
 
   hear(...inputs: RuntimeInput[]): void {
     for (const input of inputs) this.#callbacks.onRuntimeInput(input);
+  }
+
+  /** Settles when the user sees the question; fails when he never will. */
+  askUser(own: Pick<NativeInteraction, 'respond' | 'expire'>): Promise<InteractionRequest> {
+    const { runtimeInstanceId } = this;
+    const request = { interactionId: '', kind: 'confirmation', title: '', prompt: '' } as const;
+    return this.#callbacks.onInteraction({ ...own, runtimeInstanceId, nativeRequestId: ++counter, request });
   }
 
   exit(exit: Partial<ProcessExit> = {}): void {

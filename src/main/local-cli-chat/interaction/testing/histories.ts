@@ -11,6 +11,7 @@ const toSession: Record<string, (world: World, session: string) => unknown> = {
       .getRuntime(sessionOf(session))
       ?.queue.stopCurrentTurn()
       .catch(() => {}),
+  'answer-question': answerQuestion,
   'cancel-queue': (world, session) => {
     // What still waits leaves without an event of its own.
     for (const { operationId } of world.controller.getRuntimeSnapshot(sessionOf(session))?.queue ?? []) {
@@ -46,6 +47,7 @@ const toAgent: Record<string, (agent: HeldAgent) => unknown> = {
   'fail-turn': (agent) => agent.turn && agent.endTurn('failed'),
   'interrupt-turn': (agent) => agent.turn && agent.endTurn('interrupted'),
   'say-text': (agent) => agent.turn && agent.say('.'),
+  question: (agent) => agent.turn && agent.question(),
   'stray-error': (agent) =>
     agent.hear({
       type: 'runtime.error',
@@ -94,6 +96,12 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
   'wait-5s': (world) => world.wait(5_000),
   'wait-10s': (world) => world.wait(10_000),
 };
+
+function answerQuestion({ controller, interactions }: World, session: string): void {
+  const prompt = controller.getRuntime(sessionOf(session))?.snapshot.interactions[0];
+  if (prompt)
+    void interactions.respond(sessionOf(session), prompt.interactionId, { kind: 'confirmation', confirmed: true });
+}
 
 function choose(world: World, session: string, supplierId: string): void {
   const modelId = world.count() % 2 === 0 ? 'small' : 'large';
@@ -170,6 +178,7 @@ function check(world: World): void {
     demand(resisting || !world.endedAccounts.has(account), 'a process outlives its sign-in');
   }
   for (const { sent } of world.submits) demand(sent <= 1, 'a message was sent twice');
+  for (const { endings } of world.prompts) demand(endings <= 1, 'a question was ended twice');
 }
 
 /** The outside answers, the agents work on and the user cancels what hangs, until nothing is left to do. */
@@ -192,6 +201,7 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
     for (const session of SESSIONS) {
       if (world.agentOf(session)?.deaf) act(world, 'cancel-turn', session);
       if (continueQueues) act(world, 'continue-queue', session);
+      act(world, 'answer-question', session);
     }
     world.wait(60_000);
     check(world);
@@ -207,6 +217,9 @@ async function comeToRest(world: World): Promise<void> {
     const fateIsKnown = world.settled.has(operationId) || world.endedAccounts.has(account);
     demand(answers[0] !== 'accepted' || sent === 1, 'a message was accepted but not sent');
     demand(answers[0] !== 'queued' || fateIsKnown, 'a queued message was lost');
+  }
+  for (const { agent, endings } of world.prompts) {
+    demand(endings === 1 || world.isDraft(agent), 'a question was never ended');
   }
   for (const agent of world.agents.filter((one) => one.alive && world.isDraft(one))) {
     const first = world.submits.find(({ session }) => session === agent.session.nativeSessionId);

@@ -37,6 +37,8 @@ export const cases: Record<string, string> = {
   'a waiting message needs the place of a process that outlived its stop':
     'submit a, submit a 2, admit-succeeds, change-fields, admit-succeeds a event, launch-succeeds a 5, admit-succeeds, stop-fails a 3, kill-fails',
   'the user signs out while a process starts': 'submit a, admit-succeeds, sign-out',
+  'the user signs out while a starting agent asks something':
+    'submit a, admit-succeeds, begin-turn a, question a, sign-out, launch-succeeds',
   'the user signs out while a message is checked': 'submit a, sign-out, admit-succeeds, launch-succeeds',
   'the next user opens a session whose old process still stops':
     'submit a, admit-succeeds, launch-succeeds, sign-out, sign-in, submit a, admit-succeeds, stop-succeeds',

@@ -7,6 +7,7 @@ import type { TurnStatus, UnifiedTurn } from '#shared-types/local-cli-chat/turns
 import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
 import { BatchingEventOutlet } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
+import { InteractionRegistry } from '../interaction-registry.ts';
 import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../native-runtime.ts';
 import { SessionExecutionController } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
@@ -101,6 +102,14 @@ export class HeldAgent extends FakeAgent {
     return this.#world.ask('kill', this, (answer) => this.#leave(answer));
   }
 
+  /** In its turn. Every question ends once: answered, expired, or refused from the start. */
+  question(): void {
+    const prompt = { agent: this, endings: 0 };
+    const end = (): void => void prompt.endings++;
+    this.#world.prompts.push(prompt);
+    this.askUser({ respond: async () => end(), expire: end }).catch(end);
+  }
+
   beginTurn(): void {
     const turnId = `turn-${this.inbox.shift() ?? this.#world.count()}`;
     this.turn = turnId;
@@ -136,6 +145,8 @@ export class HeldAgent extends FakeAgent {
 export class World implements Clock {
   readonly agents: HeldAgent[] = [];
   readonly submits: Submit[] = [];
+  readonly prompts: { agent: HeldAgent; endings: number }[] = [];
+  readonly interactions = new InteractionRegistry();
   readonly settled = new Set<string>();
   readonly unwanted = new Set<string>();
   readonly interrupted = new Set<string>();
@@ -168,6 +179,7 @@ export class World implements Clock {
         clock: this,
         diagnostics,
         outlet,
+        interactions: this.interactions,
         lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
         runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
         existingSessions: { resolve: async () => ({ ...storedSession, workingDirectory: this.account ?? 'nobody' }) },
