@@ -105,7 +105,9 @@ export class HeldAgent extends FakeAgent {
   /** In its turn. Every question ends once: answered, expired, or refused from the start. */
   question(): void {
     const prompt = { agent: this, endings: 0 };
-    const end = (): void => void prompt.endings++;
+    const end = (): void => {
+      prompt.endings++;
+    };
     this.#world.prompts.push(prompt);
     this.askUser({ respond: async () => end(), expire: end }).catch(end);
   }
