@@ -1,5 +1,6 @@
-/** What the sidebar shows of the user's account beside his name. Each part of the program gives what it keeps. */
+/** What the local chat shows of the user's plan, credits and notices. Each part of the program gives what it keeps. */
 import { shallowReactive, type Component } from 'vue';
+import type { CreditGuidance } from '../composer/index.ts';
 
 export interface UsageWindow {
   readonly enabled: boolean;
@@ -19,8 +20,13 @@ export interface AccountServices {
     loadCreditSummary(): Promise<unknown>;
   };
   subscription(): {
-    readonly currentSubscription: { readonly planType: string } | null;
+    readonly currentSubscription: { readonly planType: string; readonly currentPeriodEnd?: string | null } | null;
     readonly plans: readonly { readonly planType: string; readonly displayName?: string }[];
+    fetchCurrentSubscription(): Promise<unknown>;
+    fetchPlans(): Promise<unknown>;
+  };
+  creditGuidance(): CreditGuidance & {
+    readonly bannerCategory: 'never_paid' | 'credits_exhausted' | 'plan_expired' | null;
   };
   notifications(): NotificationSource;
   /** Shows plans to choose from; open while its `modelValue` is true. */
@@ -61,3 +67,11 @@ const services = shallowReactive<Partial<AccountServices>>({});
 export const provideAccountServices = (given: Partial<AccountServices>): void => void Object.assign(services, given);
 
 export const useAccountServices = (): Readonly<Partial<AccountServices>> => services;
+
+/** Dialogs of the account that several places open. */
+export const accountDialogs = shallowReactive({ plans: false, plansTitle: '', promotion: false });
+
+/** Only where there are plans to show. */
+export function openPlans(plansTitle = ''): void {
+  Object.assign(accountDialogs, { plans: true, plansTitle });
+}

@@ -14,11 +14,7 @@ it.each([
   { name: 'the balance of a free plan', plan: 'free', five: used(50), shows: ['free', '12.5', true] },
 ])('shows $name', ({ plan = 'pro', five, month, shows }) => {
   const { label, creditsText, showUpgrade } = planUsage(
-    {
-      creditSummary: { fiveHourWindow: five, monthlyWindow: month },
-      accountCreditsText: '12.5',
-      loadCreditSummary: async () => {},
-    },
+    { creditSummary: { fiveHourWindow: five, monthlyWindow: month }, accountCreditsText: '12.5' },
     { currentSubscription: { planType: plan }, plans: [{ planType: 'pro', displayName: 'Pro' }] },
   );
   expect(['key' in label ? label.key : label.name, creditsText, showUpgrade]).toEqual(shows);

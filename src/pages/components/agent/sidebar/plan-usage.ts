@@ -4,6 +4,14 @@ const FREE = 'free';
 /** From here on the user is offered more. */
 const NEARLY_USED_UP = 90;
 
+type Subscription = Pick<ReturnType<AccountServices['subscription']>, 'currentSubscription' | 'plans'>;
+type Credits = Pick<ReturnType<AccountServices['credits']>, 'creditSummary' | 'accountCreditsText'>;
+
+export function planNameOf({ currentSubscription, plans }: Subscription): string {
+  const planType = currentSubscription?.planType ?? FREE;
+  return plans.find((plan) => plan.planType === planType)?.displayName || planType;
+}
+
 export interface PlanUsage {
   /** What is counted: a window of time by its key in the catalog, or the plan by its name. */
   readonly label: { readonly key: 'fiveHourLabel' | 'monthlyLabel' } | { readonly name: string };
@@ -13,11 +21,8 @@ export interface PlanUsage {
 }
 
 /** Of a paid plan the window that is closest to its end counts, of any other plan the balance. */
-export function planUsage(
-  { creditSummary, accountCreditsText }: ReturnType<AccountServices['credits']>,
-  { currentSubscription, plans }: ReturnType<AccountServices['subscription']>,
-): PlanUsage {
-  const planType = currentSubscription?.planType ?? FREE;
+export function planUsage({ creditSummary, accountCreditsText }: Credits, subscription: Subscription): PlanUsage {
+  const planType = subscription.currentSubscription?.planType ?? FREE;
   const windows = [
     { key: 'fiveHourLabel', percent: percentOf(creditSummary?.fiveHourWindow) },
     { key: 'monthlyLabel', percent: percentOf(creditSummary?.monthlyWindow) },
@@ -28,7 +33,7 @@ export function planUsage(
   const window = planType === FREE ? undefined : tightest;
   const promotion = creditSummary?.promoTotalQuota ?? 0;
   return {
-    label: window ?? { name: plans.find((plan) => plan.planType === planType)?.displayName || planType },
+    label: window ?? { name: planNameOf(subscription) },
     creditsText: window ? `${window.percent}%` : accountCreditsText,
     promoCreditsText:
       Number.isFinite(promotion) && promotion > 0

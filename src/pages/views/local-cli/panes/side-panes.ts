@@ -1,0 +1,173 @@
+/** What stands beside the conversation on screen, and how its files come to be shown there. */
+import { computed, nextTick, shallowRef, watch } from 'vue';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
+import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
+import { isPathWithinDirectory } from '#pages/components/agent/sidebar/working-directories.ts';
+import type {
+  PathLocationRequest,
+  ResourceLocationRequest,
+} from '#pages/components/agent/timeline/resource-requests.ts';
+import { useLocalCliChatStore, type FileWorkbenchState, type WorkbenchGroup } from '#pages/local-cli-chat/index.ts';
+import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { fileWorkbench } from './pane-views.ts';
+import { useProductResources } from './product-resources.ts';
+import { findProductResource, isOutsideWorkingDirectory } from './resource-places.ts';
+
+export interface PreviewRequest {
+  readonly resource: ResourceDescriptor;
+  readonly trigger?: HTMLElement;
+  readonly sourceGroup?: WorkbenchGroup;
+  /** Without the list beside it. */
+  readonly previewOnly?: boolean;
+}
+type LocationRequest = (ResourceLocationRequest | PathLocationRequest) & { readonly workingDirectory?: string };
+
+/** At most one of them: what the workbench is asked to show. */
+interface Shown {
+  readonly previewRequest?: PreviewRequest;
+  readonly diffPreviewRequest?: { readonly trigger?: HTMLElement };
+  readonly locationRequest?: LocationRequest;
+}
+
+export type SidePanes = ReturnType<typeof useSidePanes>;
+
+export function useSidePanes(focusComposer: () => unknown) {
+  const chat = useLocalCliChatStore();
+  const { products, reload } = useProductResources();
+  const shown = shallowRef<Shown>({});
+  const isFullscreen = shallowRef(false);
+  const refreshRevision = shallowRef(0);
+  let trigger: HTMLElement | undefined;
+
+  const layout = computed(() => chat.activeSession && chat.getSessionFileWorkbenchState(chat.activeSession));
+  const pane = computed(() => layout.value?.rightPane ?? 'none');
+  function change(changes: Partial<FileWorkbenchState>): void {
+    if (chat.activeSession) chat.setSessionFileWorkbenchState(chat.activeSession, changes);
+  }
+
+  function show(request: Shown, changes: Partial<FileWorkbenchState>): void {
+    shown.value = request;
+    trigger = Object.values(request)[0]?.trigger ?? trigger;
+    change({ rightPane: 'files', ...changes });
+  }
+
+  watch(
+    () => chat.activeSessionKey,
+    () => {
+      shown.value = {};
+      isFullscreen.value = false;
+      trigger = undefined;
+    },
+  );
+
+  // ---- Files that the conversation names ----
+
+  function preview(request: PreviewRequest): void {
+    const { resource, previewOnly } = request;
+    if (!fileWorkbench) return void openOutside(resource);
+    const isProduct = findProductResource(resource, products.value ?? []) !== undefined;
+    const sourceGroup = request.sourceGroup ?? (isProduct ? 'products' : 'workingDirectory');
+    const hasListBeside = request.sourceGroup === 'workingDirectory' || (pane.value === 'files' && isProduct);
+    show(
+      { previewRequest: { ...request, sourceGroup } },
+      {
+        activeGroup: sourceGroup,
+        mode: hasListBeside && !previewOnly ? 'overview' : 'preview',
+        selectedResourceId: resource.resourceId,
+      },
+    );
+  }
+
+  function locate(request: ResourceLocationRequest | PathLocationRequest): void {
+    const workingDirectory = chat.activeWorkingDirectory;
+    if ('resource' in request) {
+      const { resource } = request;
+      const product = findProductResource(resource, products.value ?? []);
+      if (product) return preview({ resource: product, trigger: request.trigger, sourceGroup: 'products' });
+      if (!fileWorkbench || isOutsideWorkingDirectory(resource, workingDirectory)) return void openOutside(resource);
+    } else {
+      const { pathReference, revealIfOutsideWorkingDirectory } = request;
+      const isInside = isPathWithinDirectory(workingDirectory, pathReference.sourceText);
+      if (!fileWorkbench || (revealIfOutsideWorkingDirectory && !isInside)) {
+        return void getPlatformAdapter().revealLocalPath(pathReference.sourceText);
+      }
+    }
+    show(
+      { locationRequest: { ...request, ...(workingDirectory !== undefined && { workingDirectory }) } },
+      {
+        activeGroup: 'workingDirectory',
+        mode: 'overview',
+        ...('resource' in request && { selectedResourceId: request.resource.resourceId }),
+      },
+    );
+  }
+
+  const openOutside = async ({ resourceId }: ResourceDescriptor): Promise<unknown> =>
+    reportFailure(await chat.openLocalResource(resourceId));
+
+  // ---- What the workbench asks for ----
+
+  const showDiff = (request: { readonly trigger?: HTMLElement }): void =>
+    show(
+      { diffPreviewRequest: request },
+      { activeGroup: 'workingDirectory', mode: 'preview', selectedResourceId: undefined },
+    );
+
+  const showGroup = (activeGroup: WorkbenchGroup): void => show({}, { activeGroup, mode: 'overview' });
+
+  async function returnFocus(): Promise<void> {
+    await nextTick();
+    if (trigger?.isConnected) trigger.focus();
+    else focusComposer();
+  }
+
+  function back(): void {
+    shown.value = {};
+    change({ mode: 'overview' });
+    if (trigger?.isConnected) void returnFocus();
+  }
+
+  function close(): void {
+    isFullscreen.value = false;
+    change({ rightPane: 'none', selectedActivityId: undefined });
+    void returnFocus();
+  }
+
+  function refresh(): void {
+    refreshRevision.value++;
+    void reload();
+  }
+
+  /** What was selected among the products may be gone, or known only now. */
+  watch([products, layout], ([items, current]) => {
+    if (!items || current?.rightPane !== 'files' || current.activeGroup !== 'products') return;
+    if (!current.selectedResourceId) return;
+    const product = items.find(({ resource }) => resource.resourceId === current.selectedResourceId);
+    const { previewRequest } = shown.value;
+    if (!product) {
+      shown.value = {};
+      change({ selectedResourceId: undefined });
+    } else if (previewRequest?.resource.resourceId !== product.resource.resourceId) {
+      shown.value = { previewRequest: { resource: product.resource, sourceGroup: 'products' } };
+    }
+  });
+
+  return {
+    layout,
+    pane,
+    change,
+    products,
+    shown,
+    isFullscreen,
+    refreshRevision,
+    preview,
+    locate,
+    showDiff,
+    showGroup,
+    back,
+    close,
+    refresh,
+    toggleFiles: () => (pane.value === 'files' ? close() : change({ rightPane: 'files' })),
+    toggleSummary: () => change({ summaryVisible: !layout.value?.summaryVisible }),
+  };
+}
