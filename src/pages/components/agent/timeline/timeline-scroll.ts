@@ -8,8 +8,8 @@ import type { SessionKey } from '#pages/local-cli-chat/index.ts';
 
 /** So far from the end the reader still follows. */
 const END_PX = 32;
-/** So long after the view has last moved the reader has come to rest. */
-const REST_MS = 150;
+/** So long after the last movement the reader has come to rest, and what he has opened has unfolded. */
+const REST_MS = 300;
 const TURNS_IN_VIEW = 6;
 
 /** In pixels below the top of a turn. */
@@ -21,6 +21,8 @@ interface ReadingPlace {
 interface LastWords {
   readonly bottom: number;
 }
+type Target = 'end' | ReadingPlace | LastWords | undefined;
+
 /** Turns are drawn as they come near, so that their places say more than distances from the top. */
 const places = new Map<SessionKey, ReadingPlace>();
 
@@ -36,13 +38,20 @@ export interface TimelineView {
 export function useTimelineScroll({ scroller, content, sessionKey, latest, pending }: TimelineView) {
   const following = ref(true);
   /** What is kept in view while heights change: nothing, once the reader has moved. */
-  let target: 'end' | ReadingPlace | LastWords | undefined;
+  let target: Target;
   let ownTop = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
   let isGliding = false;
 
-  const isNearEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement): boolean =>
-    scrollHeight - scrollTop - clientHeight <= END_PX;
+  /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
+  function aim(next: Target): void {
+    target = next;
+    if (scroller.value) scroller.value.style.overflowAnchor = next ? 'none' : 'auto';
+  }
+
+  const distanceToEnd = ({ scrollHeight, scrollTop, clientHeight }: HTMLElement): number =>
+    scrollHeight - scrollTop - clientHeight;
+  const isNearEnd = (element: HTMLElement): boolean => distanceToEnd(element) <= END_PX;
   const turnElements = (): HTMLElement[] => [
     ...(content.value?.querySelectorAll<HTMLElement>(':scope > [data-turn-id]') ?? []),
   ];
@@ -62,7 +71,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     if (!turn) return;
     element.scrollTop = turn.offsetTop + offset;
     following.value = isNearEnd(element);
-    if (following.value) target = 'end';
+    if (following.value) aim('end');
   }
 
   function lastWords(): LastWords | undefined {
@@ -72,8 +81,15 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
   }
 
   function handleScroll(): void {
-    if (scroller.value?.scrollTop === ownTop) return;
-    target = undefined;
+    const element = scroller.value;
+    // When what is in view shrinks, the browser moves the view to the new end by itself.
+    const isOwn = !element || element.scrollTop === ownTop || (target !== undefined && distanceToEnd(element) < 1);
+    if (!isOwn) takeOver();
+  }
+
+  /** The reader moves the view, or opens something in it: it is left alone until he is done. */
+  function takeOver(): void {
+    aim(undefined);
     clearTimeout(moving);
     moving = setTimeout(rest, REST_MS);
   }
@@ -84,7 +100,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     if (!element) return;
     following.value = isGliding || isNearEnd(element);
     ownTop = element.scrollTop;
-    if (following.value) target = 'end';
+    if (following.value) aim('end');
     if (isGliding) settle();
     isGliding = false;
   }
@@ -97,7 +113,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
 
   /** What is drawn above must not push away what is read. */
   function keepPlace(): void {
-    target = place();
+    aim(place());
   }
 
   /** A few turns around it fill the view before anything is seen. */
@@ -118,13 +134,13 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     clearTimeout(moving);
     moving = undefined;
     isGliding = false;
-    target = (key && places.get(key)) ?? 'end';
+    aim((key && places.get(key)) ?? 'end');
     following.value = target === 'end';
   }
 
   function scrollToBottom(behavior: 'auto' | 'smooth' = 'auto'): void {
     const element = scroller.value;
-    target = 'end';
+    aim('end');
     following.value = true;
     const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
     if (behavior === 'auto' || isStill || !element || isNearEnd(element)) return settle();
@@ -135,23 +151,25 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
   }
 
   enter(sessionKey());
+  // A new chat that becomes a session goes on.
   watch(
     [sessionKey, () => latest()?.turnId, pending, () => latest()?.status],
-    ([key, turnId, waiting], [formerKey, formerTurnId, formerWaiting]) => {
-      // A new chat that becomes a session goes on.
-      if (key !== formerKey && (formerKey !== undefined || !following.value)) {
+    ([key, turnId, waiting, status], [formerKey, formerTurnId, formerWaiting, formerStatus]) => {
+      const goesOn = key === formerKey || (formerKey === undefined && following.value);
+      if (!goesOn) {
         leave(formerKey);
         enter(key);
       } else if (!following.value) return;
-      else if (turnId !== formerTurnId || waiting !== formerWaiting) target = 'end';
-      // The turn has ended. Its answer stays where it is read while its files and its footer appear below.
-      else target = lastWords();
+      else if (turnId !== formerTurnId || waiting !== formerWaiting) aim('end');
+      // The answer stays where it is read while its files and its footer appear below.
+      else if (status !== formerStatus) aim(lastWords());
     },
   );
   watch(sessionKey, settle, { flush: 'post' });
 
   const observer = new ResizeObserver(settle);
   onMounted(() => {
+    aim(target);
     observer.observe(scroller.value!);
     observer.observe(content.value!);
     settle();
@@ -161,5 +179,13 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     clearTimeout(moving);
   });
 
-  return { following, handleScroll, keepPlace, scrollToBottom, isNearPlace, leave: () => leave(sessionKey()) };
+  return {
+    following,
+    handleScroll,
+    takeOver,
+    keepPlace,
+    scrollToBottom,
+    isNearPlace,
+    leave: () => leave(sessionKey()),
+  };
 }
