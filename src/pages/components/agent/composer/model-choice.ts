@@ -4,7 +4,7 @@ import type { SelectionChoice, SupplierSummary } from '#shared-types/local-cli-c
 import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
-import { isFableModel, type OfferedSupplier } from './model-groups.ts';
+import { isFableModel, optionFor, type ModelOption, type OfferedSupplier } from './model-groups.ts';
 
 export function useModelChoice(fableUpgradeRequired: () => boolean) {
   const chat = useLocalCliChatStore();
@@ -31,32 +31,28 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
 
   // ---- New chats ----
 
-  const supplierOf = (choice: SelectionChoice | undefined): OfferedSupplier | undefined =>
-    catalog.value.find(
-      ({ supplierId, availableVendorTypes, models }) =>
-        supplierId === choice?.supplierId &&
-        availableVendorTypes.includes('claude_code') &&
-        models.some(({ modelId }) => modelId === choice.modelId),
-    );
+  const offered = computed(() =>
+    catalog.value.filter(({ availableVendorTypes }) => availableVendorTypes.includes('claude_code')),
+  );
 
   /** A choice of the user that is gone leaves none: another model may cost him more. */
   const forNewChat = computed<SelectionChoice | undefined>(() => {
     const { status, newSessionSelection, productDefaults } = chat.executionSelectionOptions;
     if (status !== 'ready') return undefined;
-    if (chosen.value) return supplierOf(chosen.value) && chosen.value;
+    if (chosen.value) return optionFor(offered.value, chosen.value) && chosen.value;
     const last = newSessionSelection?.vendorType === 'claude_code' ? choiceOf(newSessionSelection) : undefined;
-    const candidate = supplierOf(last) ? last : productDefaults.claude_code;
-    const supplier = supplierOf(candidate);
-    return candidate && supplier && includedInPlan(candidate, supplier);
+    const choice = optionFor(offered.value, last) ? last : productDefaults.claude_code;
+    const option = optionFor(offered.value, choice);
+    return choice && option && includedInPlan(choice, option);
   });
 
-  function includedInPlan(choice: SelectionChoice, { supplierKind, supplierId, models }: OfferedSupplier) {
-    if (supplierKind !== 'official' || !isFableModel(choice) || !fableUpgradeRequired()) return choice;
-    const place = models.findIndex(({ modelId }) => modelId === choice.modelId);
-    const next = models.slice(place + 1).find((model) => !isFableModel(model));
+  function includedInPlan(choice: SelectionChoice, { supplier, model }: ModelOption): SelectionChoice | undefined {
+    if (supplier.supplierKind !== 'official' || !isFableModel(model) || !fableUpgradeRequired()) return choice;
+    const later = supplier.models.slice(supplier.models.indexOf(model) + 1);
+    const next = later.find((other) => !isFableModel(other));
     if (!next) return undefined;
-    const effort = next.defaultReasoningEffort ?? next.reasoningEfforts[0];
-    return { supplierId, modelId: next.modelId, ...(effort && { requestedReasoningEffort: effort }) };
+    const requestedReasoningEffort = next.defaultReasoningEffort ?? next.reasoningEfforts[0];
+    return choiceOf({ supplierId: supplier.supplierId, modelId: next.modelId, requestedReasoningEffort });
   }
 
   // ---- Whatever is on screen ----
@@ -79,7 +75,8 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     reportFailure(await chat.setNewSessionExecutionSelection('claude_code', choice));
   }
 
-  return { suppliers, isBound, forNewChat, selection, pending, status, choose };
+  const option = computed(() => optionFor(suppliers.value, selection.value));
+  return { suppliers, isBound, forNewChat, selection, option, pending, status, choose };
 }
 
 const choiceOf = ({ supplierId, modelId, requestedReasoningEffort: effort }: SelectionChoice): SelectionChoice => ({

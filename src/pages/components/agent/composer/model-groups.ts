@@ -34,6 +34,15 @@ export const customGroups = (suppliers: readonly OfferedSupplier[]): ModelGroup[
     .filter(({ supplierKind, models }) => supplierKind === 'custom' && models.length > 0)
     .map((supplier) => ({ key: supplier.supplierId, label: supplier.displayName, options: optionsOf(supplier) }));
 
+export function optionFor(
+  suppliers: readonly OfferedSupplier[],
+  selection: SelectionChoice | undefined,
+): ModelOption | undefined {
+  const supplier = suppliers.find(({ supplierId }) => supplierId === selection?.supplierId);
+  const model = supplier?.models.find(({ modelId }) => modelId === selection?.modelId);
+  return supplier && model && { supplier, model };
+}
+
 export const isChosen = ({ supplier, model }: ModelOption, selection: SelectionChoice | undefined): boolean =>
   supplier.supplierId === selection?.supplierId && model.modelId === selection.modelId;
 

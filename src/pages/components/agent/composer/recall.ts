@@ -8,14 +8,13 @@ export function useRecall(): () => boolean {
   let recalled: ComposerEditor | undefined;
   let older: string[] = [];
 
-  /** Whether there was something to bring back. */
+  /** Whether the key was meant for this. */
   return () => {
-    if (chat.activeEditor !== recalled) {
-      if (chat.activeEditor.text !== '') return false;
-      older = sentTexts(chat.activeTimelineTurns);
-    }
+    const isUnderWay = chat.activeEditor === recalled;
+    if (!isUnderWay && chat.activeEditor.text !== '') return false;
+    if (!isUnderWay) older = sentTexts(chat.activeTimelineTurns);
     const text = older.pop();
-    if (text === undefined) return false;
+    if (text === undefined) return isUnderWay;
     chat.updateText(text);
     recalled = chat.activeEditor;
     return true;

@@ -1,0 +1,185 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { succeeded, type ComposerCommand } from '#shared-types/local-cli-chat/codecs.ts';
+import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
+import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
+import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
+import { capabilities, FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import type { CreditGuidance } from './credit-preflight.ts';
+import { LocalCliWorkspaceComposer } from './index.ts';
+
+enableAutoUnmount(afterEach);
+beforeEach(() => document.body.replaceChildren());
+
+const model = (modelId: string) => ({ modelId, displayName: modelId.toUpperCase(), reasoningEfforts: ['low'] });
+const supplier = (supplierId: string, ...modelIds: string[]): CatalogSupplier => ({
+  supplierId,
+  supplierKind: supplierId.startsWith('custom:') ? 'custom' : 'official',
+  credentialState: 'managed',
+  editable: false,
+  vendorType: 'claude_code',
+  availableVendorTypes: ['claude_code'],
+  displayName: supplierId,
+  models: modelIds.map(model),
+});
+const command = (name: string): ComposerCommand => ({
+  commandId: name,
+  label: `/${name}`,
+  invocation: `/${name}`,
+  source: 'claude_command',
+});
+
+async function openComposer({
+  suppliers = [supplier('official', 'fable', 'sonnet')],
+  props = {},
+  host = new FakeHost(),
+} = {}) {
+  const catalog = {
+    supported: true,
+    snapshot: { schemaVersion: 1 as const, catalogRevision: 1, suppliers },
+    error: null,
+    initialize: async () => true,
+    synchronizeOfficialModelCatalog: async () => true,
+  };
+  provideModelCatalog(() => catalog);
+  const productDefaults = { claude_code: { supplierId: 'official', modelId: 'fable' } };
+  host.answers.listExecutionSelectionOptions = () => succeeded({ suppliers: [], productDefaults });
+  host.answers.listComposerCommands = ({ query = '' }) =>
+    succeeded([command('review'), command('release'), command('compact')].filter(({ label }) => label.includes(query)));
+  const page = await startChatPage(host);
+  const composer = mount(LocalCliWorkspaceComposer, { props, attachTo: document.body });
+  await flushPromises();
+
+  const field = composer.get('textarea');
+  const write = async (text: string): Promise<void> => {
+    await field.setValue(text);
+    await flushPromises();
+  };
+  const press = async (key: string, options = {}): Promise<void> => {
+    await field.trigger('keydown', { key, ...options });
+    await flushPromises();
+  };
+  const options = (): string[] =>
+    Array.from(document.querySelectorAll('[role="option"]'), (option) => option.querySelector('.name')!.textContent);
+  const arrived = (): string[] => host.arrivals.map(({ text }) => text);
+  return { ...page, composer, field, write, press, options, arrived };
+}
+
+describe('writing', () => {
+  it('sends with Enter, but not with the Enter of an input method', async () => {
+    const { write, press, arrived, field } = await openComposer();
+    await write('你好');
+    await press('Enter', { isComposing: true });
+    await press('Enter', { keyCode: 229 });
+    await press('Enter', { shiftKey: true });
+    expect(arrived()).toEqual([]);
+    await press('Enter');
+    expect(arrived()).toEqual(['你好']);
+    expect(field.element.value).toBe('');
+  });
+
+  it('finds commands behind a slash that begins a word, and keeps the other text', async () => {
+    const { write, press, options, chat, field } = await openComposer();
+    await write('please /re');
+    expect(options()).toEqual(['/review', '/release']);
+    await press('ArrowUp');
+    await press('Enter');
+    expect(chat.activeEditor).toMatchObject({ text: '/release please', composerCommand: command('release') });
+    expect(field.element.value).toBe('please');
+    expect(options()).toEqual([]);
+
+    field.element.setSelectionRange(0, 0);
+    await press('Backspace');
+    expect(chat.activeEditor).toEqual({ text: 'please', pendingFiles: [], resources: [] });
+  });
+
+  it.each(['list files in src/', 'look at https://example.com/re'])(
+    'sends a text that ends in a path: %s',
+    async (text) => {
+      const { write, press, options, arrived } = await openComposer();
+      await write(text);
+      expect(options()).toEqual([]);
+      await press('Enter');
+      expect(arrived()).toEqual([text]);
+    },
+  );
+
+  it('brings back what was sent, the newest first, until something is typed', async () => {
+    const { write, press, host, field } = await openComposer();
+    for (const text of ['first', 'second']) {
+      await write(text);
+      await press('Enter');
+      host.finish(host.sessions[0]!);
+      await flushPromises();
+    }
+    const shown = [];
+    for (let times = 0; times < 3; times++) {
+      await press('ArrowUp');
+      shown.push(field.element.value);
+    }
+    expect(shown).toEqual(['second', 'first', 'first']);
+    await write('first thing');
+    await press('ArrowUp');
+    expect(field.element.value).toBe('first thing');
+  });
+});
+
+describe('files', () => {
+  it('keeps the accepted ones, says why others are refused, and still sends', async () => {
+    const host = new FakeHost();
+    const { composer, chat, press, write, arrived } = await openComposer({ host });
+    const snapshot = { ...chat.snapshot!, revision: chat.latestRevision + 1 };
+    const claude = { ...capabilities, regularFileInput: false };
+    host.answers.getSnapshot = () => succeeded({ ...snapshot, capabilities: { claude_code: claude, codex: claude } });
+    await chat.reconcileSnapshot();
+
+    const files = [new File(['x'], 'shot.png'), new File(['x'], 'report.pdf')];
+    await composer.get('textarea').trigger('paste', { clipboardData: { files } });
+    expect(chat.activeEditor.pendingFiles.map(({ file }) => file.name)).toEqual(['shot.png']);
+    expect(composer.get('[role="alert"]').text()).toContain('Regular files are not supported');
+    await write('without the report');
+    await press('Enter');
+    expect(arrived()).toEqual(['without the report']);
+  });
+});
+
+describe('the model of a new chat', () => {
+  const label = '[data-skin-id="localCliExecutionSelector-trigger"] .ui-cut';
+
+  it.each([
+    ['the usual one', false, ['fable', 'sonnet'], 'FABLE'],
+    ['the next one that the plan includes', true, ['fable', 'sonnet'], 'SONNET'],
+    ['none when the plan includes none', true, ['sonnet', 'fable'], 'Select model'],
+  ])('is %s', async (_, fableUpgradeRequired, models, shown) => {
+    const suppliers = [supplier('official', ...models)];
+    const { composer, write, press, arrived } = await openComposer({ suppliers, props: { fableUpgradeRequired } });
+    expect(composer.get(label).text()).toBe(shown);
+    await write('go');
+    await press('Enter');
+    expect(arrived()).toHaveLength(shown === 'Select model' ? 0 : 1);
+  });
+});
+
+describe('credits', () => {
+  const guidance = (state: Awaited<ReturnType<CreditGuidance['preflightOfficialSend']>>['state']): CreditGuidance => ({
+    accountGeneration: 1,
+    bannerCategory: 'credits_exhausted',
+    handleSupplierKind() {},
+    preflightOfficialSend: async (_, isCurrent) => ({ state, stale: !isCurrent() }),
+  });
+
+  it.each([
+    ['available', 1, 0],
+    ['credits_exhausted', 0, 1],
+  ] as const)('%s: a message leaves or stays where it was written', async (state, sent, reminders) => {
+    const { composer, write, press, arrived, field } = await openComposer({
+      props: { creditGuidance: guidance(state) },
+    });
+    await write('go');
+    await press('Enter');
+    expect(arrived()).toHaveLength(sent);
+    expect(field.element.value).toBe(sent ? '' : 'go');
+    expect(composer.emitted('shakeBanner') ?? []).toHaveLength(reminders);
+  });
+});
