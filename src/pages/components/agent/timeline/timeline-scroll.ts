@@ -31,17 +31,18 @@ export interface TimelineView {
   readonly content: Readonly<Ref<HTMLElement | null>>;
   sessionKey(): SessionKey | undefined;
   latest(): Pick<UnifiedTurn, 'turnId' | 'status'> | undefined;
-  /** How many messages wait behind the turns. */
+  /** The message that the user has sent last, until a turn tells it. */
+  sent(): string | undefined;
+  /** How many messages stand behind the turns. */
   pending(): number;
 }
 
-export function useTimelineScroll({ scroller, content, sessionKey, latest, pending }: TimelineView) {
+export function useTimelineScroll({ scroller, content, sessionKey, latest, sent, pending }: TimelineView) {
   const following = ref(true);
   /** What is kept in view while heights change: nothing, once the reader has moved. */
   let target: Target;
   let ownTop = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
-  let isGliding = false;
 
   /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
   function aim(next: Target): void {
@@ -98,11 +99,9 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     moving = undefined;
     const element = scroller.value;
     if (!element) return;
-    following.value = isGliding || isNearEnd(element);
+    following.value = isNearEnd(element);
     ownTop = element.scrollTop;
     if (following.value) aim('end');
-    if (isGliding) settle();
-    isGliding = false;
   }
 
   function place(): ReadingPlace | undefined {
@@ -131,35 +130,31 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
   }
 
   function enter(key: SessionKey | undefined): void {
-    clearTimeout(moving);
-    moving = undefined;
-    isGliding = false;
-    aim((key && places.get(key)) ?? 'end');
-    following.value = target === 'end';
+    goTo((key && places.get(key)) ?? 'end');
   }
 
-  function scrollToBottom(behavior: 'auto' | 'smooth' = 'auto'): void {
-    const element = scroller.value;
-    aim('end');
-    following.value = true;
-    const isStill = matchMedia('(prefers-reduced-motion: reduce)').matches;
-    if (behavior === 'auto' || isStill || !element || isNearEnd(element)) return settle();
-    isGliding = true;
+  function goTo(next: 'end' | ReadingPlace): void {
     clearTimeout(moving);
-    moving = setTimeout(rest, REST_MS);
-    element.scrollTo({ top: element.scrollHeight, behavior });
+    moving = undefined;
+    following.value = next === 'end';
+    aim(next);
+    settle();
   }
 
   enter(sessionKey());
-  // A new chat that becomes a session goes on.
   watch(
-    [sessionKey, () => latest()?.turnId, pending, () => latest()?.status],
-    ([key, turnId, waiting, status], [formerKey, formerTurnId, formerWaiting, formerStatus]) => {
+    [sessionKey, sent, () => latest()?.turnId, pending, () => latest()?.status],
+    (
+      [key, message, turnId, waiting, status],
+      [formerKey, formerMessage, formerTurnId, formerWaiting, formerStatus],
+    ) => {
+      // A new chat that becomes a session goes on.
       const goesOn = key === formerKey || (formerKey === undefined && following.value);
       if (!goesOn) {
         leave(formerKey);
         enter(key);
-      } else if (!following.value) return;
+      } else if (message !== undefined && message !== formerMessage) goTo('end');
+      else if (!following.value) return;
       else if (turnId !== formerTurnId || waiting !== formerWaiting) aim('end');
       // The answer stays where it is read while its files and its footer appear below.
       else if (status !== formerStatus) aim(lastWords());
@@ -184,7 +179,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, pendi
     handleScroll,
     takeOver,
     keepPlace,
-    scrollToBottom,
+    goToEnd: () => goTo('end'),
     isNearPlace,
     leave: () => leave(sessionKey()),
   };
