@@ -33,6 +33,10 @@ export function useCreditState() {
   return {
     guidance,
     category,
+    /** The largest models belong to the larger plans. */
+    isUpgradeRequired: computed(
+      () => !['plus', 'max'].includes(subscription.value?.currentSubscription?.planType ?? ''),
+    ),
     expiresAt: computed(() => subscription.value?.currentSubscription?.currentPeriodEnd ?? undefined),
     timeline: computed(() => ({
       creditsExhaustedGuidanceEnabled: needsUpgrade.value,
