@@ -1,0 +1,52 @@
+import { onScopeDispose } from 'vue';
+import type { Ticket } from '#app-shared/base/scope.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { accountTicket } from '#pages/kit/account-scope.ts';
+import { provideModelCatalog } from '#pages/local-cli-chat/model-catalog-source.ts';
+import { useModelProvidersStore } from './model-providers.ts';
+import { synchronizeOfficialModelCatalog } from './official-models.ts';
+
+const refreshInterval = 60_000;
+
+/**
+ * Gives the chat its models and follows the service's own ones whenever the user comes back to the window. Answers what
+ * loads the catalog of an account.
+ */
+export function useModelCatalogSession(): () => Promise<void> {
+  const auth = useAuthStore();
+  let loaded: Ticket | undefined;
+  let isRefreshing = false;
+  let refreshedAt = -Infinity;
+
+  provideModelCatalog(() => {
+    const { supported, snapshot, error, initialize } = useModelProvidersStore();
+    return { supported, snapshot, error, initialize, synchronizeOfficialModelCatalog };
+  });
+
+  async function synchronize(force: boolean): Promise<void> {
+    if (auth.userId) await synchronizeOfficialModelCatalog(auth.userId, auth.localCliAuthenticationGeneration, force);
+  }
+
+  async function refresh(): Promise<void> {
+    const isDue = performance.now() - refreshedAt >= refreshInterval;
+    if (!loaded?.isCurrent || document.hidden || isRefreshing || !isDue) return;
+    isRefreshing = true;
+    refreshedAt = performance.now();
+    await synchronize(true);
+    isRefreshing = false;
+  }
+  window.addEventListener('focus', refresh);
+  document.addEventListener('visibilitychange', refresh);
+  onScopeDispose(() => {
+    window.removeEventListener('focus', refresh);
+    document.removeEventListener('visibilitychange', refresh);
+  });
+
+  return async () => {
+    const account = accountTicket();
+    await synchronize(false);
+    if (!account.isCurrent) return;
+    loaded = account;
+    await useModelProvidersStore().initialize();
+  };
+}
