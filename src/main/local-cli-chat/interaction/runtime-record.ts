@@ -435,14 +435,14 @@ export class SessionRuntimeRecord
     if (input.type === 'title.changed') {
       return this.publishSessionEvent({ type: 'title.changed', title: input.title, titleSource: 'native' });
     }
+    // The agent complains about something that came out of turn. It would show as its end, but it runs all the same.
+    if (input.type === 'runtime.error' && !(this.turnRuns && input.turnId === this.snapshot.currentTurn?.turnId))
+      return;
     let entering: RuntimeInput | undefined = input;
     for (const feature of this.#features) {
       if (entering && feature.before) entering = feature.before(entering);
     }
-    const { processState } = this.snapshot;
     if (entering) this.queue.applyRuntimeInput(entering, this.#keepsQueued);
-    // The agent has complained about something that came out of turn; it runs all the same.
-    if (input.type === 'runtime.error') this.#show(processState);
     if (input.type === 'turn.completed') this.#host.catchUp(this);
   }
 

@@ -339,6 +339,17 @@ it('stops an agent that was started for a sign-in which has ended meanwhile', as
   expect(agents.map(({ alive }) => alive)).toEqual([false]);
 });
 
+it('never takes a complaint of the agent for its end', async () => {
+  const { agent, clock, events, submit } = await atWork();
+  endTurn(agent, 'first', 'completed');
+  const error = { category: 'protocol', code: 'vendor_unavailable', message: '', retryable: false } as const;
+  agent.hear({ type: 'runtime.error', error });
+  await clock.advance(50);
+  const shown = events.flatMap((event) => ('snapshot' in event ? [event.snapshot.processState] : []));
+  expect(new Set(shown)).toEqual(new Set(['running']));
+  expect(await submit('second')).toMatchObject({ data: { status: 'accepted' } });
+});
+
 it('keeps the order of what the agent says while a failure is being completed, but not for ever', async () => {
   const enriched = Promise.withResolvers<never>();
   const { agent, clock, snapshot } = await atWork({
