@@ -38,10 +38,8 @@ export function useCreditState() {
       () => !['plus', 'max'].includes(subscription.value?.currentSubscription?.planType ?? ''),
     ),
     expiresAt: computed(() => subscription.value?.currentSubscription?.currentPeriodEnd ?? undefined),
-    timeline: computed(() => ({
-      creditsExhaustedGuidanceEnabled: needsUpgrade.value,
-      creditsExhaustedHistoryEnabled: chat.activeTimelineTurns.some(({ error }) => isPlanUpgradeError(error)),
-      creditGuidancePlanName: subscription.value && planNameOf(subscription.value),
-    })),
+    planName: computed(() => subscription.value && planNameOf(subscription.value)),
+    needsUpgrade,
+    hasLackedCredits: computed(() => chat.activeTimelineTurns.some(({ error }) => isPlanUpgradeError(error))),
   };
 }
