@@ -144,7 +144,9 @@ export class ExecutionSelections {
     const isCertain = changesSupplier || !link;
     record.selectionToStore = isCertain ? undefined : selection;
     if (isCertain) await this.#options.storeSelection(record.session, selection);
-    if (!link && !isBlocked) return succeeded(undefined);
+    // Otherwise the next message brings the agent in line, or its next start.
+    const isWanted = isBlocked || (link && record.queue.length === 0);
+    if (!isWanted || record.turnRuns) return succeeded(undefined);
     const outcome = await this.#options.configuration.applyNow(record);
     return outcome === 'unsupported_capability' ? errorResult(outcome) : succeeded(undefined);
   }
