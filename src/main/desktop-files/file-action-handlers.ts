@@ -3,10 +3,7 @@ import type { DesktopHandlers } from '../desktop-channels.ts';
 import type { FileActions } from './file-actions.ts';
 
 type FileActionOperation =
-  | 'executeLocalFileAction'
-  | 'openWorkspace'
-  | 'cancelDesktopFileOperation'
-  | 'cancelDesktopFileOperationsForLogout';
+  'executeLocalFileAction' | 'openWorkspace' | 'cancelDesktopFileOperation' | 'cancelDesktopFileOperationsForLogout';
 
 /** Whatever a page begins belongs to that document of the window. */
 export const createFileActionHandlers = (

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import { publicActivityId } from './activity-values.ts';
 import { ClaudeSessionActivityProjector } from './claude-session-activity-projector.ts';
 

@@ -1,5 +1,5 @@
 import type { ActivityPlan, PlanStep } from '#shared-types/local-cli-chat/activity.ts';
-import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
 import { type ActivityCounter, ActivityRecords, type ToolCall, type ToolOutcome } from './activity-records.ts';
 import { DESCRIPTION, NATIVE_ID, normalizeActivityText, publicActivityId, TITLE } from './activity-values.ts';
 

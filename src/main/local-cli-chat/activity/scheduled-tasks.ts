@@ -1,7 +1,7 @@
 /** Prompts that the agent lets itself be sent at set times, and their runs. */
 import { parseClaudeUsage } from '../adapters/claude/claude-events.ts';
 import type { ClaudeEventOf, ClaudeNativeEvent } from '../adapters/claude/index.ts';
-import { isObject, isText, type JsonObject } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject } from '../../kit/json.ts';
 import { countIn } from '../adapters/unified/native-values.ts';
 import type { ActivityCounter, ActivityRecord, ActivityRecords, ToolCall, ToolOutcome } from './activity-records.ts';
 import {

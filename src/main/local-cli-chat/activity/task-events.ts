@@ -1,5 +1,5 @@
 /** What Claude Code tells about a task while it runs. */
-import { type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { type JsonObject, objectIn } from '../../kit/json.ts';
 import { countIn } from '../adapters/unified/native-values.ts';
 import { type ActivityRecord, hasEnded, startOf } from './activity-records.ts';
 import {

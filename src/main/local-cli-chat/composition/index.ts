@@ -28,6 +28,7 @@ import { SessionExecutionController } from '../interaction/session-execution-con
 import { createCapabilityOperations, createSessionFeatures } from '../interaction/session-features.ts';
 import { SessionMcpPreferencesStorage } from '../interaction/session-mcp-preferences-storage.ts';
 import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
+import { startConnectors } from '../connectors/index.ts';
 import { createPageOriginMatcher } from '../ipc/sender-validation.ts';
 import { LocalCliChatHost } from '../LocalCliChatHost.ts';
 import {
@@ -150,6 +151,24 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
 
   // ---- The agents ----
 
+  const withOwner = <T>(resolve: (owner: MessageOwner) => T): T | undefined => {
+    const owner = account.context()?.windowId;
+    return owner === undefined ? undefined : resolve(owner);
+  };
+
+  const connectors = await startConnectors({
+    desktop,
+    surface: host.surface,
+    currentAccountContext,
+    credentials: subscription,
+    getPluginContributions: async () => [],
+    materialize: (image) => withOwner((owner) => resources.createInlineMediaMaterializer(owner)(image)),
+    wrapperScript: join(PROGRAMS, 'mcp-stdio-wrapper/main.ts'),
+    agents: () => execution.configuration,
+  });
+  exit.onExit(() => connectors.close());
+  const { displayNames } = connectors;
+
   const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
   exit.onExit(bindPowerMonitor(services.power, lifecycle));
   const modelBridge = new LocalModelBridgeProcessManager({
@@ -161,7 +180,9 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     resolvers: {
       resolveResource: (path, kind) => withOwner((owner) => resources.createOutputResolver(owner)(path, kind)),
       resolveInlineMedia: (media) => withOwner((owner) => resources.createInlineMediaResolver(owner)(media)),
+      resolveMcpToolDisplayName: (name) => displayNames.resolve(name),
     },
+    resolveMcpServerDisplayName: (name) => displayNames.resolveServer(name),
     diagnostics,
     codexHome,
     codexProcessManager: new CodexProcessManager(),
@@ -180,10 +201,6 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     ],
     localModelBridge: modelBridge,
   });
-  const withOwner = <T>(resolve: (owner: MessageOwner) => T): T | undefined => {
-    const owner = account.context()?.windowId;
-    return owner === undefined ? undefined : resolve(owner);
-  };
 
   // ---- Live sessions ----
 
@@ -260,7 +277,10 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   });
   exit.onExit(modelBridge.subscribeInvalidation((run) => execution.configuration.handleBridgeInvalidation(run)));
   const credentialChanges = new CredentialChangeCoordinator({
-    clearCredentialCache: () => subscription.clear(),
+    clearCredentialCache() {
+      subscription.clear();
+      void connectors.refreshRuntime();
+    },
     markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
   });
   const mutations = new SessionMutationService({
@@ -380,16 +400,18 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       index.clearTemporarySessionProjections();
       temporarySessions.clear();
       tree.clear();
-      await modelBridge.stopAfter(() =>
-        Promise.allSettled([
+      await modelBridge.stopAfter(() => {
+        const stopped = interaction.stopAll();
+        connectors.clearAccountScope();
+        return Promise.allSettled([
+          stopped,
           provisioning.upgrades.cancelAndReset(),
-          interaction.stopAll(),
           lifecycle.stopAll(),
           codexThreads.close(),
           features.commands.close(),
           resources.clear(),
-        ]),
-      );
+        ]);
+      });
     },
   });
   exit.onExit(() => host.stopAll());

@@ -9,7 +9,7 @@ import { isMissingFile } from '../../kit/errors.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 import { runProgram } from '../../kit/run-program.ts';
 import { type ManagedCliReader, resolveManagedCliInvocation } from '../../provisioning/index.ts';
-import { isObject, isText, isTextList, type JsonObject } from '../adapters/claude/json.ts';
+import { isObject, isText, isTextList, type JsonObject } from '../../kit/json.ts';
 import { ConnectorError } from './connector-error.ts';
 import { type ConnectorServerDefinition, textsIn } from './custom-connector-record.ts';
 

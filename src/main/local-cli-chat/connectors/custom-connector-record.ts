@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { McpServerDefinition } from '#shared-types/connectors.ts';
 import type { SecretBox } from '../../kit/secret-box.ts';
-import { isObject, isText } from '../adapters/claude/json.ts';
+import { isObject, isText } from '../../kit/json.ts';
 import { ConnectorError } from './connector-error.ts';
 import type { CustomConnectorRecord } from './custom-connector-document.ts';
 

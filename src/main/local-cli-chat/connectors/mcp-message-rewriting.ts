@@ -1,5 +1,5 @@
 /** What the proxy changes in the messages between agents and MCP servers. Whatever it cannot read passes as it came. */
-import { isObject, isText, type JsonObject } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject } from '../../kit/json.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import type { InlineMediaRequest } from '../adapters/unified/local-resources.ts';
 import { buildMcpToolAliases } from './mcp-tool-alias.ts';

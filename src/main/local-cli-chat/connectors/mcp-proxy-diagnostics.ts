@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import type { IncomingMessage } from 'node:http';
 import { errorCode, errorMessage } from '../../kit/errors.ts';
-import { isObject, isText } from '../adapters/claude/json.ts';
+import { isObject, isText } from '../../kit/json.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 
 export type ReportProxy = (level: DiagnosticRecord['level'], event: string, fields: Record<string, unknown>) => void;

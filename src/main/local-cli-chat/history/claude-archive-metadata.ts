@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isMissingFile } from '../../kit/errors.ts';
-import { isObject, isText } from '../adapters/claude/json.ts';
+import { isObject, isText } from '../../kit/json.ts';
 
 export interface ClaudeArchiveMetadataEntry {
   vendorType: 'claude_code';

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import {
   buildActivityMessages,
   isIncompleteTail,

@@ -3,7 +3,7 @@
  * compaction, answers that were cut off or came after a retry, and prompts that nobody typed. All of it is in the
  * transcript, from which it is put back here. Nothing that is given is changed.
  */
-import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
 import { isPlainAttachment, turnDurationOwner } from './claude-history-timing.ts';
 import {
   ClaudeTranscript,

@@ -1,5 +1,5 @@
 /** Which times of a stored session can be believed, and how long its turns took. */
-import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
 import { countIn } from '../adapters/unified/native-values.ts';
 import { type ClaudeTranscript, isMainChain, parentOf, timeOfRecord, uuidOf, wordsIn } from './claude-transcript.ts';
 

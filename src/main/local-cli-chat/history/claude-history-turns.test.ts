@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import { buildClaudeHistoryTurns, type ClaudeHistoryOptions } from './claude-history-turns.ts';
 import { classifyClaudeUserPrompt, collectManagedSkillNames } from './claude-user-prompts.ts';
 

@@ -1,5 +1,5 @@
 import type { PathStyle } from '#app-shared/base/paths.ts';
-import { isText, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { isText, type JsonObject, objectIn } from '../../kit/json.ts';
 import { managedSkillCommandId, rewriteSkillCommand } from '../adapters/unified/claude-skill-identity.ts';
 import { finiteIn, normalizeSessionTitle } from '../adapters/unified/native-values.ts';
 import type { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';

@@ -1,5 +1,5 @@
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
-import { isText, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { isText, type JsonObject, objectIn } from '../../kit/json.ts';
 import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
 
 export interface ClaudeHistoryMessages {

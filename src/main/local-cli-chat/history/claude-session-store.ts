@@ -13,7 +13,7 @@ import {
   type SessionStoreEntry,
 } from '@anthropic-ai/claude-agent-sdk';
 import { errorMessage } from '../../kit/errors.ts';
-import { isObject, type JsonObject, objectIn } from '../adapters/claude/json.ts';
+import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
 import {
   buildActivityMessages,

@@ -1,5 +1,5 @@
 /** The records of a stored Claude Code session: what kinds there are, and how they hang together. */
-import { isObject, isText, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';
 
 /** The text, unless it is blank. */

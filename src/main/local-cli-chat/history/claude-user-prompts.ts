@@ -2,7 +2,7 @@
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { TurnOrigin } from '#shared-types/local-cli-chat/turns.ts';
 import { normalizeClaudeOrigin } from '../adapters/claude/claude-events.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { parseAttachmentReference } from '../adapters/unified/attachment-texts.ts';
 import { claudeTurnOrigin } from '../adapters/unified/claude-inputs.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';

@@ -5,7 +5,7 @@ import {
   type UnifiedContentItem,
   type UnifiedTurn,
 } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { readCodexRolloutToolOutputs } from '../adapters/codex/index.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapters/unified/codex-content.ts';
 import { codexErrorReport } from '../adapters/unified/codex-errors.ts';

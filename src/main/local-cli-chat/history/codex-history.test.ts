@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { ManagedCliLaunchTarget } from '../../provisioning/index.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import { CodexSessionIndexReader } from './codex-index.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import { readCodexHistoryTurns } from './codex-history-turns.ts';

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
-import { isText, objectIn } from '../adapters/claude/json.ts';
+import { isText, objectIn } from '../../kit/json.ts';
 import { jsonIn, normalizeSessionTitle } from '../adapters/unified/native-values.ts';
 
 const LONGEST_LINE = 256 * 1024;

@@ -1,6 +1,6 @@
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { ManagedCliReader } from '../../provisioning/index.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import { type CodexAppServerClient, CodexProcessManager } from '../adapters/codex/index.ts';
 import { CodexThreadHistoryPendingError } from './native-session-errors.ts';
 

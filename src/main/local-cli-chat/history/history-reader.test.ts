@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { sessionHistoryResultCodec } from '#shared-types/local-cli-chat/results.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import { emptyContextUsage } from '../adapters/unified/context-usage.ts';
 import { HistoryReader } from './history-reader.ts';
 import { CodexThreadHistoryPendingError } from './native-session-errors.ts';

@@ -4,7 +4,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
-import { isObject, objectIn } from '../adapters/claude/json.ts';
+import { isObject, objectIn } from '../../kit/json.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import type { ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
 import type { MessageOwner } from '../interaction/ports.ts';

@@ -8,7 +8,7 @@ import type {
   UnifiedTurn,
 } from '#shared-types/local-cli-chat/turns.ts';
 import { type ClaudeEventOf, type ClaudeToolResult, parseClaudeUsage } from '../adapters/claude/claude-events.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import {
   claudeToolPath,
   convertClaudeBlockWithProjections,

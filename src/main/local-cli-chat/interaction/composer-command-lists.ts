@@ -1,6 +1,6 @@
 /** The commands and skills that can be called in a message, made of what the agents tell about themselves. */
 import type { ComposerCommand } from '#shared-types/local-cli-chat/results.ts';
-import { isText, isTextList, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { isText, isTextList, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { resolveClaudeSkillIdentity } from '../adapters/unified/claude-skill-identity.ts';
 import { normalizeWorkingDirectory } from '../history/working-directories.ts';
 

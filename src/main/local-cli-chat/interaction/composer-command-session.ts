@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { objectIn } from '../adapters/claude/json.ts';
+import { objectIn } from '../../kit/json.ts';
 import {
   buildClaudeComposerCommands,
   buildCodexComposerCommands,

@@ -1,6 +1,6 @@
 /** What the launch of Claude Code is given by its neighbours. */
 import type { ClaudeBridgeBinding } from '../adapters/claude/index.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 
 /** Claude Code's own store of sessions. */
 export interface ClaudeSessionStore {

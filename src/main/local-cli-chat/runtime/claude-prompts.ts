@@ -1,5 +1,5 @@
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
-import { type JsonObject, objectIn, textIn } from '../adapters/claude/json.ts';
+import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import { sessionPermissionSuggestions, toClaudeInteractionRequest } from '../adapters/unified/claude-interactions.ts';
 import type { NativeInteraction } from '../interaction/native-runtime.ts';
 import { type ClaudePrompt, refuseClaudeRequest, toClaudeControlResponse, wantsForm } from './native-interactions.ts';

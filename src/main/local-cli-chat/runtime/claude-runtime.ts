@@ -10,7 +10,7 @@ import {
   ClaudeSession,
   type ClaudeSessionOptions,
 } from '../adapters/claude/index.ts';
-import { type JsonObject, objectIn, textIn } from '../adapters/claude/json.ts';
+import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude-event-converter.ts';
 import { contextUsageFromHistory, parseContextUsageReport } from '../adapters/unified/context-usage.ts';
 import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../interaction/native-runtime.ts';

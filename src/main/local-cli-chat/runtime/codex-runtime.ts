@@ -2,7 +2,7 @@ import { TimeoutError } from '#app-shared/base/clock.ts';
 import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
-import { isText, type JsonObject, objectIn, textIn } from '../adapters/claude/json.ts';
+import { isText, type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import {
   type CodexAppServerClient,
   type CodexInteraction,

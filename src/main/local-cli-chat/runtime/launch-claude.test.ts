@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
-import type { JsonObject } from '../adapters/claude/json.ts';
+import type { JsonObject } from '../../kit/json.ts';
 import type { NativeRuntimeHandle } from '../interaction/native-runtime.ts';
 import type { LocalModelBridge } from './claude-ports.ts';
 import { credentials, KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { ClaudeMcpServer, ClaudeSession } from '../adapters/claude/index.ts';
-import { textIn } from '../adapters/claude/json.ts';
+import { textIn } from '../../kit/json.ts';
 import type { CodexAppServerClient, CodexNotification } from '../adapters/codex/index.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import type { RuntimeMcpServer } from '../interaction/native-runtime.ts';
@@ -22,17 +22,21 @@ export interface McpStartupTracker {
 /** Emits with what the launch knows of the runtime. */
 export type Report = (record: DiagnosticRecord) => void;
 
+/** A tool may work this long without a sign of life. The agents' own limit is five minutes. */
+const TOOL_SECONDS = 3600;
+
 // ---- Claude Code: told after its start, answers for all servers at once ----
 
 export const toClaudeMcpServerMap = (servers: readonly RuntimeMcpServer[]): Record<string, ClaudeMcpServer> =>
   Object.fromEntries(
     servers.map((server) => {
+      const timeout = TOOL_SECONDS * 1000;
       if (server.transport === 'stdio') {
         const { key, command, args = [], env } = server;
-        return [key, { type: 'stdio', command, args, ...(env && { env }) }];
+        return [key, { type: 'stdio', command, args, ...(env && { env }), timeout }];
       }
       const { key, url, headers } = server;
-      return [key, { type: 'http', url, ...(headers && { headers }) }];
+      return [key, { type: 'http', url, ...(headers && { headers }), timeout }];
     }),
   );
 
@@ -87,12 +91,13 @@ export function startClaudeMcpStartup(
 export const toCodexMcpServerConfig = (servers: readonly RuntimeMcpServer[]) => ({
   mcp_servers: Object.fromEntries(
     servers.map((server) => {
+      const limit = { tool_timeout_sec: TOOL_SECONDS };
       if (server.transport === 'stdio') {
         const { key, command, args = [], env } = server;
-        return [key, { command, args, ...(env && { env }) }];
+        return [key, { command, args, ...(env && { env }), ...limit }];
       }
       const { key, url, headers } = server;
-      return [key, { url, ...(headers && { http_headers: headers }) }];
+      return [key, { url, ...(headers && { http_headers: headers }), ...limit }];
     }),
   ),
 });

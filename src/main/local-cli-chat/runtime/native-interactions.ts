@@ -1,5 +1,5 @@
 import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
-import { isObject, type JsonObject, listIn, objectIn } from '../adapters/claude/json.ts';
+import { isObject, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 
 /** Fails unless the answer fits what was asked. */
 export function assertInteractionResponseMatches(request: InteractionRequest, response: InteractionResponse): void {

@@ -6,7 +6,7 @@ import { PendingRequests } from '../../../kit/pending-requests.ts';
 import type { StartedProgram } from '../../../kit/started-program.ts';
 import { classifyClaudeEvent, type ClaudeNativeEvent } from './claude-events.ts';
 import { type ClaudeTraceRecord, projectClaudeInput, projectClaudeLine } from './claude-trace.ts';
-import { isObject, type JsonObject, objectIn, textIn } from './json.ts';
+import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 export interface ClaudeConnectionOptions {
   clock: Clock;

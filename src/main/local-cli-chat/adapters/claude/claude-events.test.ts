@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { classifyClaudeEvent, parseClaudeUsage } from './claude-events.ts';
 import { mcpErrorCategory } from './claude-trace.ts';
-import type { JsonObject } from './json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 
 const result = (more: JsonObject): JsonObject => ({ type: 'result', subtype: 'success', is_error: false, ...more });
 

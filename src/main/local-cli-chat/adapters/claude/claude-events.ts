@@ -1,7 +1,7 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import { isClaudeResultErrorSubtype } from '#shared-types/local-cli-chat/native-errors.ts';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
-import { isObject, type JsonObject, listIn, objectIn, textIn } from './json.ts';
+import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 
 const originKinds = ['human', 'channel', 'peer', 'task-notification', 'coordinator', 'auto-continuation'] as const;
 export interface ClaudeNativeOrigin {

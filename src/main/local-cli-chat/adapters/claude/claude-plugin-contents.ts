@@ -3,7 +3,7 @@ import { readdir } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { compareTexts } from '#app-shared/base/text.ts';
 import { openWithoutLink, readBounded, realPathWithin } from '../../../kit/safe-files.ts';
-import { isObject, isText, type JsonObject, objectIn, textIn } from './json.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 const componentKinds = ['commands', 'skills', 'agents', 'hooks', 'mcp', 'lsp'] as const;
 export interface PluginComponents {

@@ -6,7 +6,7 @@ import { runProgram } from '../../../kit/run-program.ts';
 import { localPathRules } from '../../../kit/safe-files.ts';
 import { resolveManagedCliInvocation } from '../../../provisioning/managed-cli-invocation.ts';
 import { readPluginManifest, scanClaudePluginComponents } from './claude-plugin-contents.ts';
-import { isObject, isText, type JsonObject, objectIn, textIn } from './json.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 /** The program to ask, and the folder whose plugins count beside the user's own. */
 export interface ClaudePluginContext {

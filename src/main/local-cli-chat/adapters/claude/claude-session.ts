@@ -34,7 +34,7 @@ import {
   type SkillsAnswer,
   titleOutcome,
 } from './control-answers.ts';
-import { isObject, type JsonObject, objectIn, textIn } from './json.ts';
+import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import {
   adoptConfirmedRouteSettings,
   effectiveMaxContextTokens,

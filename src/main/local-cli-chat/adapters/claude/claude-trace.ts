@@ -1,4 +1,4 @@
-import { isObject, type JsonObject, listIn, objectIn } from './json.ts';
+import { isObject, type JsonObject, listIn, objectIn } from '../../../kit/json.ts';
 
 export interface ClaudeTraceRecord {
   direction: 'stdin' | 'stdout' | 'stderr';

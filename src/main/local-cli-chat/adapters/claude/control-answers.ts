@@ -1,8 +1,10 @@
-import { isObject, isText, isTextList, type JsonObject, objectIn } from './json.ts';
+import { isObject, isText, isTextList, type JsonObject, objectIn } from '../../../kit/json.ts';
 
-export type ClaudeMcpServer =
+/** `timeout`, in milliseconds, is how long a tool may be silent. */
+export type ClaudeMcpServer = { timeout?: number } & (
   | { type: 'http'; url: string; headers?: Record<string, string> }
-  | { type: 'stdio'; command: string; args: string[]; env?: Record<string, string> };
+  | { type: 'stdio'; command: string; args: string[]; env?: Record<string, string> }
+);
 
 export interface McpServersAnswer extends JsonObject {
   added: string[];

@@ -1,5 +1,5 @@
 import { type ClaudeFlagSettings, isTokenCount, modelVariables } from './claude-launch-settings.ts';
-import { isTextList, type JsonObject, objectIn, textIn } from './json.ts';
+import { isTextList, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 /** What Claude Code answers about its settings: those it was given, and what it makes of them. */
 export interface SettingsAnswer extends JsonObject {

@@ -2,7 +2,7 @@ import { type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts
 import { Emitter } from '#app-shared/base/disposables.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { readLines } from '../../../kit/lines.ts';
-import { type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import type { StartedProgram } from '../../../kit/started-program.ts';
 import {
   type CodexInteraction,

@@ -4,7 +4,7 @@ import type {
   InteractionResponse,
   PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
-import { isObject, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import type { CodexRequestId, CodexServerRequest } from './json-rpc-connection.ts';
 
 /** Something that Codex asks the user in the middle of its work. */

@@ -2,7 +2,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { Clock } from '#app-shared/base/clock.ts';
 import { LineWriter, readLines } from '../../../kit/lines.ts';
 import { PendingRequests } from '../../../kit/pending-requests.ts';
-import { isObject, type JsonObject, objectIn } from '../claude/json.ts';
+import { isObject, type JsonObject, objectIn } from '../../../kit/json.ts';
 
 export interface CodexNotification {
   method: string;

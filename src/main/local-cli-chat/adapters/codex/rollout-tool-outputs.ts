@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { readLines } from '../../../kit/lines.ts';
-import { isObject, type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 /**
  * The whole outputs of tool calls, by call id, from the log of a thread. Codex shortens them in what it tells. Reads no

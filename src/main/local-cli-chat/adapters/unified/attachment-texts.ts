@@ -1,5 +1,5 @@
 /** How a file that is no image travels inside a message, and how it is found again in the agent's own records. */
-import { isText } from '../claude/json.ts';
+import { isText } from '../../../kit/json.ts';
 import { jsonIn } from './native-values.ts';
 
 const SENTENCE = 'Use the local file at this absolute path as an attachment: ';

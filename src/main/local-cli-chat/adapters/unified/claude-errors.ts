@@ -1,6 +1,6 @@
 /** What Claude Code's lines tell about a failure, live and in stored sessions. */
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { nativeCodeIn, normalizeErrorReport } from './errors.ts';
 import { countIn, present } from './native-values.ts';
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { classifyClaudeEvent } from '../claude/claude-events.ts';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import type { ConvertedInput } from './runtime-inputs.ts';
 import { playClaudeSession, recordedClaudeLines, renderedClaudeSession } from './testing/claude-session.ts';
 import { renderedConversation } from './testing/rendered-conversation.ts';

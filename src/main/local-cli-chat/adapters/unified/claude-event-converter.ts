@@ -4,7 +4,7 @@ import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.t
 import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
 import type { ClaudeEventOf, ClaudeNativeEvent, ClaudeNativeOrigin } from '../claude/claude-events.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { claudeTurnOrigin, itemCompleted, streamContradiction, turnEvidence, turnStarted } from './claude-inputs.ts';
 import { ClaudeFileTracker } from './claude-file-tracker.ts';
 import { ClaudeInteractionItems } from './claude-interaction-items.ts';

@@ -1,7 +1,7 @@
 import { lstatSync } from 'node:fs';
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeToolResult } from '../claude/claude-events.ts';
-import { type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import { claudeToolPath, isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
 import { type ItemResolvers, toolResultText } from './content-items.ts';
 import { projectFileChanges } from './file-changes.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import { toClaudeInteractionRequest } from './claude-interactions.ts';
 
 const ask = (request: JsonObject) => toClaudeInteractionRequest('prompt-1', { type: 'control_request', request });

@@ -7,7 +7,7 @@ import {
   type InteractionSubject,
   type PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
 import { present } from './native-values.ts';
 

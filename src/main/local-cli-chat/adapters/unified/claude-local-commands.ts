@@ -1,6 +1,6 @@
 /** Slash commands that Claude Code answers by itself, without a model. */
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
-import { type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import type { TurnEvidence } from './runtime-inputs.ts';
 import { countIn, present } from './native-values.ts';
 

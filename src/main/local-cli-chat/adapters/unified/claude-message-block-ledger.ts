@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isText, type JsonObject } from '../claude/json.ts';
+import { isText, type JsonObject } from '../../../kit/json.ts';
 
 export interface NumberedBlock {
   index: number;

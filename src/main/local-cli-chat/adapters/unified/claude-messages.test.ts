@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import { ClaudeMessageBlockLedger } from './claude-message-block-ledger.ts';
 import { contextWindowOfModels, modelCapabilityConfirmation, modelUsageForModels } from './claude-model-usage.ts';
 import { ClaudeUsageTracker } from './claude-usage-tracker.ts';

@@ -1,5 +1,5 @@
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import { claudeErrorText, claudeNativeErrorEvidence, claudeTurnError, hasEvidence } from './claude-errors.ts';
 import { isGatewayQuotaMessage, isSubscriptionLimitMessage } from './errors.ts';
 import { countIn, present } from './native-values.ts';

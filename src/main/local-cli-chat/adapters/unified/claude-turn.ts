@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ContentItemOf, ItemStatus, TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeToolResult } from '../claude/claude-events.ts';
-import { isObject, isText, type JsonObject, listIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, textIn } from '../../../kit/json.ts';
 import { convertClaudeBlockWithProjections } from './claude-content.ts';
 import {
   type ClaudeErrorEvidence,

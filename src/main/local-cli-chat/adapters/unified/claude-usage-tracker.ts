@@ -2,7 +2,7 @@ import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import type { ClaudeEventOf } from '../claude/claude-events.ts';
 import { isTokenCount } from '../claude/claude-launch-settings.ts';
-import { isObject, type JsonObject } from '../claude/json.ts';
+import { isObject, type JsonObject } from '../../../kit/json.ts';
 import {
   type ClaudeTokenCounts,
   contextWindowOfModels,

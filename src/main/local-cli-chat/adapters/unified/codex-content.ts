@@ -1,7 +1,7 @@
 /** The items of a Codex thread, as its notifications and its stored threads hold them. */
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf, ItemStatus, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { splitAttachmentMarkers } from './attachment-texts.ts';
 import {
   assistantParts,

@@ -1,7 +1,7 @@
 /** How Codex tells that something failed, live and in stored threads. */
 import type { CodexNativeErrorCode } from '#shared-types/local-cli-chat/native-errors.ts';
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
-import { isText, type JsonObject, objectIn } from '../claude/json.ts';
+import { isText, type JsonObject, objectIn } from '../../../kit/json.ts';
 import { nativeCodeIn, type NativeErrorReport, normalizeErrorReport } from './errors.ts';
 import { countIn, finiteIn, present } from './native-values.ts';
 

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { type JsonObject } from '../claude/json.ts';
+import { type JsonObject } from '../../../kit/json.ts';
 import { toCodexInteraction } from '../codex/codex-interactions.ts';
 import { CodexEventConverter, type CodexPrompt } from './codex-event-converter.ts';
 import type { ConvertedInput } from './runtime-inputs.ts';

@@ -3,7 +3,7 @@ import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.t
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import type { ContentItemOf, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { sha256Hex } from '../../../kit/hash.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from './codex-content.ts';
 import { codexErrorReport, codexRetryDetails } from './codex-errors.ts';
 import { isInterruptMarkerText, type ItemResolvers } from './content-items.ts';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { defineCodec } from '#shared-types/codec.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { type UnifiedContentItem, unifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import { convertClaudeBlockWithProjections } from './claude-content.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from './codex-content.ts';
 import { hasPublicContent, type ItemConversionContext } from './content-items.ts';

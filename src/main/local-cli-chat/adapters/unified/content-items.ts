@@ -2,7 +2,7 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf, ItemStatus, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import type { ResolveSkillDisplayName } from './claude-skill-identity.ts';
 import { normalizeErrorReport } from './errors.ts';
 import type { ResolveInlineMedia, ResolveResource } from './local-resources.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { type ContextUsage, type ContextUsageReport, contextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import {
   contextUsageFromEvent,
   contextUsageFromHistory,

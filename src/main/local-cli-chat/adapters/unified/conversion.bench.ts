@@ -1,6 +1,6 @@
 /** Whether a conversation costs more with every event, the longer it grows. */
 import { classifyClaudeEvent } from '../claude/claude-events.ts';
-import type { JsonObject } from '../claude/json.ts';
+import type { JsonObject } from '../../../kit/json.ts';
 import { ClaudeEventConverter } from './claude-event-converter.ts';
 
 export async function benchConversion(): Promise<void> {

@@ -6,7 +6,7 @@ import type {
   UnifiedError,
   UnifiedErrorContext,
 } from '#shared-types/local-cli-chat/errors.ts';
-import { isText, objectIn, textIn } from '../claude/json.ts';
+import { isText, objectIn, textIn } from '../../../kit/json.ts';
 import {
   classifyErrorCategory,
   classifyErrorCode,

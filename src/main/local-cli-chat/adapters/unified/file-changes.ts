@@ -1,7 +1,7 @@
 /** The files that a tool says it has changed. */
 import type { FileChange, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf, ItemStatus } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import {
   absolutePath,
   displayPath,

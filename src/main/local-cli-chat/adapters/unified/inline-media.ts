@@ -1,5 +1,5 @@
 /** Images that travel as text inside the results of tools. */
-import { isObject, isText, type JsonObject, objectIn, textIn } from '../claude/json.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import { jsonIn } from './native-values.ts';
 
 export interface InlineMedia {

@@ -1,6 +1,6 @@
 /** How much text of a session may leave the host: every single text is held to one budget. */
 import { cutBytes } from '#app-shared/base/text.ts';
-import { isObject } from '../claude/json.ts';
+import { isObject } from '../../../kit/json.ts';
 import { inlineMediaDataField, isBase64ImageSource } from './inline-media.ts';
 
 export const publicTextByteBudget = 1024 * 1024;

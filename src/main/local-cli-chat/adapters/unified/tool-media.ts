@@ -1,7 +1,7 @@
 /** Pictures and files that the result of a tool brings along. */
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
-import { isText } from '../claude/json.ts';
+import { isText } from '../../../kit/json.ts';
 import { commonFields, type ItemConversionContext } from './content-items.ts';
 import { extractInlineMedia } from './inline-media.ts';
 import { resourceAt } from './local-resources.ts';

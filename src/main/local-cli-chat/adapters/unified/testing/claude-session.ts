@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import { classifyClaudeEvent } from '../../claude/claude-events.ts';
-import { isText, type JsonObject } from '../../claude/json.ts';
+import { isText, type JsonObject } from '../../../../kit/json.ts';
 import { ClaudeEventConverter, type ClaudeEventConverterOptions } from '../claude-event-converter.ts';
 import { toClaudeInteractionRequest } from '../claude-interactions.ts';
 import type { ConvertedInput } from '../runtime-inputs.ts';
