@@ -25,7 +25,7 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
   const deletionImpact = shallowRef<DeletionPreview | null>(null);
   /** Of the last operation that failed, until one succeeds. */
   const error = shallowRef<UnifiedError | null>(null);
-  const supported = ref(false);
+  const supported = ref(getModelSettingsBridge().supported);
   const running = reactive({ ...idle });
   const is = (activity: Activity) => computed(() => running[activity] > 0);
 

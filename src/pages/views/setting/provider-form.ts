@@ -1,0 +1,129 @@
+import { computed, onScopeDispose, reactive, ref } from 'vue';
+import { Scope } from '#app-shared/base/scope.ts';
+import type { CatalogSupplier, ProtocolSelection } from '#shared-types/model-catalog.ts';
+import { useTranslation } from '#pages/messages/locale.ts';
+import { useModelProvidersStore } from '#pages/stores/model-providers.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { providerErrorText } from './provider-errors.ts';
+import {
+  emptyRow,
+  hasOutputFault,
+  hasWindowFault,
+  mergeDiscoveredModels,
+  modelInputOf,
+  renameModel,
+  rowOf,
+  type ProviderModelRow,
+} from './provider-models.ts';
+
+/** What the user fills in for a new provider, or changes of a stored one. Lives as long as its dialog. */
+export function useProviderForm(provider: CatalogSupplier | undefined) {
+  const { t } = useTranslation();
+  const store = useModelProvidersStore();
+  const providerId = provider?.providerId;
+
+  const form = reactive({
+    name: provider?.displayName ?? '',
+    baseUrl: provider?.baseUrl ?? '',
+    /** Empty: the stored one stays. It never leaves the host. */
+    apiKey: '',
+    protocolSelection: (provider?.wireProtocol ?? 'auto') as ProtocolSelection,
+  });
+  const rows = ref<ProviderModelRow[]>(provider?.models.map(rowOf) ?? []);
+  /** What the user has removed does not come back by itself. */
+  const dismissed = new Set<string>();
+
+  const open = new Scope();
+  const isOpen = open.ticket();
+  onScopeDispose(() => open.renew());
+  const latestDiscovery = new Scope();
+
+  const enabledRows = computed(() => rows.value.filter(({ enabled }) => enabled));
+  /** Where the provider is and how it lets us in. Nothing while one of them is missing. */
+  const access = computed(() => {
+    const baseUrl = form.baseUrl.trim();
+    if (!baseUrl || !(form.apiKey || providerId)) return undefined;
+    return { baseUrl, ...(providerId && { providerId }), ...(form.apiKey && { apiKey: form.apiKey }) };
+  });
+  const testedModelId = computed(() => enabledRows.value.find(({ modelId }) => modelId)?.modelId);
+  const canTest = computed(() => access.value !== undefined && testedModelId.value !== undefined);
+
+  const officialModel = (modelId: string) =>
+    store.officialSuppliers.flatMap(({ models }) => models).find((model) => model.modelId === modelId);
+
+  const tellFailure = (otherwise: string): void =>
+    void uiToast.error(store.error ? providerErrorText(store.error) : otherwise);
+
+  /** Asks the provider for its models. `adopt` takes the rows that come of it. */
+  async function discoverModels(adopt: (next: ProviderModelRow[]) => void): Promise<void> {
+    const asked = access.value;
+    if (!asked) return;
+    const discovery = latestDiscovery.renew();
+    const models = await store.discoverModels(asked);
+    const isSameProvider = access.value?.baseUrl === asked.baseUrl && access.value.apiKey === asked.apiKey;
+    if (!isOpen.isCurrent || !discovery.isCurrent || !isSameProvider) return;
+    if (!models) tellFailure(t('modelProviders.modelDiscoveryFailed'));
+    else if (models.length === 0) uiToast.warn(t('modelProviders.modelDiscoveryEmpty'));
+    else adopt(mergeDiscoveredModels(rows.value, models, dismissed));
+  }
+
+  async function testConnection(): Promise<void> {
+    const { protocolSelection: wireProtocol } = form;
+    if (wireProtocol === 'auto' || !access.value || !testedModelId.value) return;
+    const isSound = await store.testConnection({ ...access.value, modelId: testedModelId.value, wireProtocol });
+    if (!isOpen.isCurrent) return;
+    if (isSound) uiToast.success(t('modelProviders.connectionTestSucceeded'));
+    else tellFailure(t('modelProviders.connectionTestFailed'));
+  }
+
+  /** Whether the provider is stored. */
+  async function save(): Promise<boolean> {
+    const { name, baseUrl, apiKey, protocolSelection } = form;
+    const chosen = enabledRows.value;
+    if (chosen.some((row) => hasWindowFault(row) || hasOutputFault(row))) {
+      uiToast.error(t('modelProviders.validation.positiveInteger'));
+      return false;
+    }
+    const ids = new Set(chosen.map(({ modelId }) => modelId));
+    const hasEveryModel = chosen.length > 0 && !ids.has('') && ids.size === chosen.length;
+    if (!name.trim() || !baseUrl.trim() || !(apiKey || providerId) || !hasEveryModel) {
+      uiToast.warn(t('modelProviders.validation.required'));
+      return false;
+    }
+    const models = chosen.map((row) => modelInputOf(row, officialModel(row.modelId)));
+    const input = { name, baseUrl, protocolSelection, models };
+    const isSaved = providerId
+      ? await store.updateProvider({ providerId, ...input, ...(apiKey && { apiKey }) })
+      : await store.createProvider({ ...input, apiKey });
+    if (!isOpen.isCurrent) return false;
+    if (isSaved) uiToast.success(t('modelProviders.saved'));
+    else tellFailure(t('modelProviders.saveFailed'));
+    return isSaved;
+  }
+
+  function setModelId(row: ProviderModelRow, text: string): void {
+    const modelId = text.trim();
+    if (row.modelId && row.modelId !== modelId) dismissed.add(row.modelId);
+    dismissed.delete(modelId);
+    renameModel(row, modelId, officialModel(modelId));
+  }
+
+  function removeRow({ rowId, modelId }: ProviderModelRow): void {
+    if (modelId) dismissed.add(modelId);
+    rows.value = rows.value.filter((row) => row.rowId !== rowId);
+  }
+
+  return {
+    form,
+    rows,
+    access,
+    canTest,
+    discoverModels,
+    forgetDismissed: () => dismissed.clear(),
+    testConnection,
+    save,
+    addRow: () => void rows.value.push(emptyRow()),
+    setModelId,
+    removeRow,
+  };
+}
