@@ -232,8 +232,7 @@ describe('following the host', () => {
     const reading = later<typeof snapshot>();
     host.answers.getSnapshot = () => reading.promise;
     void chat.reconcileSnapshot();
-    const place = { session: session.ref, runtimeInstanceId: '1', sequence: 1 };
-    host.emit({ type: 'title.changed', ...place, title: 'Better', titleSource: 'native' });
+    host.emit({ type: 'title.changed', session: session.ref, title: 'Better', titleSource: 'native' });
     delete host.answers.getSnapshot;
     reading.resolve(await host.bridge.getSnapshot());
     await settled();

@@ -1,8 +1,10 @@
 /** For tests: a host that plays sessions with agents which say what the test has them say. */
+import type { Codec } from '#shared-types/codec.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import {
   errorResult,
   succeeded,
+  unifiedEventCodec,
   type MessagePart,
   type QueueItem,
   type RuntimeSnapshot,
@@ -17,6 +19,7 @@ import {
   type VendorCapabilities,
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
+import { localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import { sessionKeyOf } from '../keys.ts';
 import { omit } from '../plain-values.ts';
 
@@ -196,7 +199,7 @@ export class FakeHost {
   emit(change: Change): void {
     this.revision++;
     if (!this.listener) return;
-    const event = { ...change, schemaVersion: 1, revision: this.revision } as UnifiedEvent;
+    const event = unifiedEventCodec.parse({ ...change, schemaVersion: 1, revision: this.revision });
     if (this.#isHeld('event')) this.events.push(event);
     else this.listener(event);
   }
@@ -216,6 +219,7 @@ export class FakeHost {
 
   #call(name: Name, input: never): Promise<unknown> {
     const [signIn, order] = [this.#signIn, ++this.#count];
+    if (!adapted.has(name)) inputsOf(localCliChatChannels)[name]?.input?.parse(input);
     return this.hold(name, () => {
       if (signIn !== this.#signIn) return errorResult('authentication_required');
       const handler = this.answers[name] ?? this.#handlers[name];
@@ -348,6 +352,12 @@ export class FakeHost {
 }
 
 // ---- Records ----
+
+/** The bridge takes these in another form than the host. */
+const adapted = new Set<Name>(['registerInputFiles', 'initializeAuthenticationState', 'syncAuthenticationState']);
+
+/** What the bridge lets through. */
+const inputsOf = (channels: object) => channels as Partial<Record<Name, { input?: Codec<unknown> }>>;
 
 const runtimeIdOf = ({ ref }: FakeSession): string => `runtime:${ref.nativeSessionId}`;
 
