@@ -80,7 +80,13 @@ const sessions = {
 await chat.initialize();
 app.mount('#app');
 
-const open = (name: keyof typeof sessions) => chat.selectSession({ session: sessions[name].ref });
-const ask = (place: number): void => void (request.value = requests[place]);
-Object.assign(window, { host, chat, sessions, open, ask });
-document.documentElement.dataset.ready = '';
+const page = {
+  host,
+  chat,
+  sessions,
+  open: (name: keyof typeof sessions) => chat.selectSession({ session: sessions[name].ref }),
+  /** Shows one of the agent's requests. */
+  ask: (place: number): void => void (request.value = requests[place]),
+};
+export type ConversationPage = typeof page;
+Object.assign(window, { conversation: page });

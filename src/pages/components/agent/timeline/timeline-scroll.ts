@@ -112,7 +112,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
 
   /** What is drawn above must not push away what is read. */
   function keepPlace(): void {
-    aim(place());
+    goTo(place() ?? 'end');
   }
 
   /** A few turns around it fill the view before anything is seen. */

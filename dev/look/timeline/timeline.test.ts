@@ -1,0 +1,140 @@
+/** In a browser, because all of it is about what stands where. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import vue from '@vitejs/plugin-vue';
+import { chromium, type Page } from 'playwright-core';
+import { build, preview } from 'vite';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { findBrowser } from '#desktop/chromium/program.ts';
+import type { ConversationPage } from './main.ts';
+
+declare const conversation: ConversationPage;
+
+const cleanup = new AsyncDisposableStack();
+let page: Page;
+
+beforeAll(async () => {
+  const outDir = await mkdtemp(join(tmpdir(), 'timeline-page-'));
+  cleanup.defer(() => rm(outDir, { recursive: true, force: true }));
+  const root = fileURLToPath(new URL('.', import.meta.url));
+  const common = { configFile: false, logLevel: 'error', root } as const;
+  const target = { outDir, emptyOutDir: true, target: 'es2024', minify: false, chunkSizeWarningLimit: 8192 } as const;
+  await build({ ...common, plugins: [vue()], build: target });
+  const server = await preview({ ...common, build: target, preview: { host: '127.0.0.1', port: 0 } });
+  cleanup.defer(() => server.close());
+  const browser = await chromium.launch({ executablePath: findBrowser(process.env), args: ['--no-sandbox'] });
+  cleanup.defer(() => browser.close());
+  page = await browser.newPage({ viewport: { width: 900, height: 800 } });
+  await page.goto(server.resolvedUrls!.local[0]!);
+  await page.waitForFunction(() => 'conversation' in globalThis);
+}, 60_000);
+afterAll(() => cleanup.disposeAsync());
+
+/** Time enough for the reader to have come to rest, and for everything to have unfolded. */
+const rest = () => page.waitForTimeout(400);
+
+const distanceToEnd = () =>
+  page.locator('[role=region]').evaluate((view) => Math.round(view.scrollHeight - view.scrollTop - view.clientHeight));
+const scrollTo = async (fromEnd: number) => {
+  await page.locator('[role=region]').evaluate((view, distance) => {
+    view.scrollTop = view.scrollHeight - view.clientHeight - distance;
+  }, fromEnd);
+  await rest();
+};
+const topOf = (text: string) =>
+  page.getByText(text, { exact: true }).evaluate((element) => Math.round(element.getBoundingClientRect().top));
+
+test('an answer stays where it is while it is found to be one, and when its turn ends', async () => {
+  const places = await page.evaluate(async () => {
+    const { open, host, sessions } = conversation;
+    await open('long');
+    const session = sessions.long;
+    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+    const turn = () => session.turns.at(-1)!;
+    const change = (stage: 'progress' | 'final') => {
+      const answer = turn().items.at(-1)!;
+      if (answer.type !== 'assistant_message') throw new Error('The agent has not spoken');
+      host.publish(session, { ...turn(), items: turn().items.with(-1, { ...answer, stage }) });
+    };
+
+    host.submit(session, 'work', [{ type: 'text', text: 'Work a lot' }]);
+    const work = Array.from({ length: 12 }, (_, place) => ({
+      type: 'reasoning' as const,
+      itemId: `thought${place}`,
+      turnId: turn().turnId,
+      status: 'completed' as const,
+      summaries: [`Thought ${place}`],
+    }));
+    host.publish(session, { ...turn(), items: [...turn().items, ...work] });
+    host.speak(session, 'word '.repeat(100), { anew: true });
+    change('progress');
+    await pause(500);
+
+    const seen = new Set<number>();
+    const messages = document.getElementsByClassName('local-cli-markdown-content');
+    const painted = new MessageChannel();
+    painted.port1.onmessage = () => seen.add(Math.round(messages[messages.length - 1]!.getBoundingClientRect().bottom));
+    let isWatching = true;
+    const watch = () => {
+      painted.port2.postMessage(undefined);
+      if (isWatching) requestAnimationFrame(watch);
+    };
+    watch();
+    change('final');
+    await pause(500);
+    host.finish(session);
+    await pause(500);
+    isWatching = false;
+    return [...seen];
+  });
+  expect(Math.max(...places) - Math.min(...places)).toBeLessThanOrEqual(1);
+});
+
+test.each([
+  ['follows', 32, 0],
+  ['leaves alone', 33, 33],
+])('new text %s a reader %i px above the end', async (_, distance, expected) => {
+  await page.evaluate(() => {
+    const { host, sessions } = conversation;
+    host.submit(sessions.long, crypto.randomUUID(), [{ type: 'text', text: 'More' }]);
+    host.speak(sessions.long, 'Beginning.', { anew: true });
+  });
+  await scrollTo(distance);
+  const grown = await page.evaluate(async () => {
+    const { host, sessions } = conversation;
+    const view = document.querySelector('[role=region]')!;
+    const before = view.scrollHeight;
+    host.speak(sessions.long, '\n\nmore'.repeat(10));
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    return view.scrollHeight - before;
+  });
+  expect(grown).toBeGreaterThan(100);
+  expect(await distanceToEnd()).toBe(expected && expected + grown);
+  await page.evaluate(() => conversation.host.finish(conversation.sessions.long));
+});
+
+test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
+  await page.evaluate(() => conversation.open('long'));
+  await scrollTo(5000);
+  const text = await page.evaluate(() => {
+    const isInView = (element: Element) => element.getBoundingClientRect().top > 0;
+    return [...document.querySelectorAll('.ui-bubble')].find(isInView)!.textContent.trim();
+  });
+  const place = await topOf(text);
+
+  await page.evaluate(() => conversation.open('everything'));
+  await rest();
+  await page.evaluate(() => conversation.open('long'));
+  await rest();
+  expect(await topOf(text)).toBe(place);
+
+  await page.locator('[role=region]').evaluate((view) => (view.scrollTop = 0));
+  await rest();
+  const first = (await page.locator('.ui-bubble').first().textContent())!.trim();
+  const firstPlace = await topOf(first);
+  await page.getByRole('button', { name: 'Show earlier history' }).click();
+  await rest();
+  expect(await topOf(first)).toBe(firstPlace);
+});
