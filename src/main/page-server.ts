@@ -80,7 +80,7 @@ function contentPolicy(serviceOrigin: string): string {
     `img-src 'self' data: blob: https: ${RESOURCE_SCHEME}:`,
     "media-src 'self' data: blob: https:",
     "font-src 'self' data:",
-    `connect-src 'self' data: blob: ${serviceOrigin} ${hubs}`,
+    `connect-src 'self' data: blob: ${serviceOrigin} ${hubs} https://accounts.google.com`,
     "worker-src 'self' blob:",
     "frame-src 'self' blob: data:",
     "object-src 'none'",

@@ -1,6 +1,7 @@
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import type { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
 import {
   recordSessionActivity,
@@ -21,6 +22,7 @@ export interface EventSinkOptions {
   ownership: SessionOwnershipStore;
   notifications: Pick<SessionNotifications, 'observe'>;
   subscription: Pick<SubscriptionCredentialProvider, 'getCreditUsageSummary'>;
+  credentialChanges: Pick<CredentialChangeCoordinator, 'observeFailedTurn'>;
   host: Pick<LocalCliChatHost, 'publish'>;
   publishIndex: (indexRevision: string) => void;
   now?: () => number;
@@ -31,7 +33,7 @@ const listedChanges = new Set<UnifiedEvent['type']>(['turn.completed', 'title.ch
 /** Takes every event of the sessions: the host follows it as far as it has to, then the page sees it. */
 export function createEventSink(options: EventSinkOptions): (events: readonly UnifiedEvent[]) => void {
   const { account, execution, temporarySessions, index, ownership, notifications, host, publishIndex } = options;
-  const { subscription, now = Date.now } = options;
+  const { subscription, credentialChanges, now = Date.now } = options;
 
   /** A temporary session is kept in memory alone; the lists see it from there. */
   const followTemporary = (accountId: string, session: SessionRef, event: UnifiedEvent): void => {
@@ -85,6 +87,8 @@ export function createEventSink(options: EventSinkOptions): (events: readonly Un
     if (event.type === 'input.accepted') rememberActivity(event.session);
     if (event.type !== 'turn.completed') return;
     if (event.status === 'completed') rememberActivity(event.session);
+    const { selection } = execution.getRuntimeSnapshot(event.session) ?? {};
+    credentialChanges.observeFailedTurn(event.error, selection?.supplierId);
     if (event.status === 'failed' && event.error?.code === 'credits_exhausted') {
       rememberCredits(event).catch(() => reportDiagnosticCode('credit_balance_persistence_failed'));
     }

@@ -86,10 +86,31 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       { schemaVersion: 1, revision: revisionClock.next(), type: 'session_index.invalidated', indexRevision },
     ]);
 
-  // ---- Files, stored sessions and projects ----
+  // ---- Files, MCP servers, stored sessions and projects ----
 
   const resources = new LocalResourceRegistry({ storageDirectory: join(userData, 'local-cli/input-resources') });
   await resources.initialize();
+  const withOwner = <T>(resolve: (owner: MessageOwner) => T): T | undefined => {
+    const owner = account.context()?.windowId;
+    return owner === undefined ? undefined : resolve(owner);
+  };
+  const subscription = new SubscriptionCredentialProvider({
+    apiBaseUrl: apiBase,
+    fetch,
+    getAuthentication: currentAccountContext,
+  });
+  const connectors = await startConnectors({
+    desktop,
+    surface: host.surface,
+    currentAccountContext,
+    credentials: subscription,
+    getPluginContributions: async () => [],
+    materialize: (image) => withOwner((owner) => resources.createInlineMediaMaterializer(owner)(image)),
+    wrapperScript: join(PROGRAMS, 'mcp-stdio-wrapper/main.ts'),
+    agents: () => execution.configuration,
+  });
+  exit.onExit(() => connectors.close());
+  const resolveMcpToolDisplayName = (name: string) => connectors.displayNames.resolve(name);
   const draftDirectories = new DefaultDraftWorkingDirectory({
     documentsDirectory: services.documentsFolder,
     homeDirectory: home,
@@ -111,6 +132,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     isImplicitWorkingDirectory,
     createResourceResolver: (session, owner) => resources.createOutputResolver(owner, session),
     createInlineMediaResolver: (session, owner) => resources.createInlineMediaResolver(owner, session),
+    resolveMcpToolDisplayName,
     remoteRequests: { current: () => undefined, isCurrent: () => true },
   });
   const { index } = history;
@@ -142,32 +164,9 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     resolveDefaultPermissionMode,
     catalog: suppliers,
   });
-  const subscription = new SubscriptionCredentialProvider({
-    apiBaseUrl: apiBase,
-    fetch,
-    getAuthentication: currentAccountContext,
-  });
   const telemetry = new MessageTelemetry({ apiBase, fetch, suppliers, currentAccountContext });
 
   // ---- The agents ----
-
-  const withOwner = <T>(resolve: (owner: MessageOwner) => T): T | undefined => {
-    const owner = account.context()?.windowId;
-    return owner === undefined ? undefined : resolve(owner);
-  };
-
-  const connectors = await startConnectors({
-    desktop,
-    surface: host.surface,
-    currentAccountContext,
-    credentials: subscription,
-    getPluginContributions: async () => [],
-    materialize: (image) => withOwner((owner) => resources.createInlineMediaMaterializer(owner)(image)),
-    wrapperScript: join(PROGRAMS, 'mcp-stdio-wrapper/main.ts'),
-    agents: () => execution.configuration,
-  });
-  exit.onExit(() => connectors.close());
-  const { displayNames } = connectors;
 
   const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
   exit.onExit(bindPowerMonitor(services.power, lifecycle));
@@ -180,9 +179,9 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     resolvers: {
       resolveResource: (path, kind) => withOwner((owner) => resources.createOutputResolver(owner)(path, kind)),
       resolveInlineMedia: (media) => withOwner((owner) => resources.createInlineMediaResolver(owner)(media)),
-      resolveMcpToolDisplayName: (name) => displayNames.resolve(name),
+      resolveMcpToolDisplayName,
     },
-    resolveMcpServerDisplayName: (name) => displayNames.resolveServer(name),
+    resolveMcpServerDisplayName: (name) => connectors.displayNames.resolveServer(name),
     diagnostics,
     codexHome,
     codexProcessManager: new CodexProcessManager(),
@@ -328,6 +327,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       ownership,
       notifications,
       subscription,
+      credentialChanges,
       host,
       publishIndex,
     }),

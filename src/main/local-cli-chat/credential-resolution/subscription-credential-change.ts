@@ -1,4 +1,4 @@
-import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import { isOfficialSupplier } from './subscription-limits.ts';
 
 export interface CredentialChangeOptions {
@@ -27,9 +27,8 @@ export class CredentialChangeCoordinator {
   }
 
   /** A turn that fails for its credential tells of a change too: the notice may have been lost. */
-  observe(input: RuntimeInput, supplierId: string): void {
-    const isRefused = input.type === 'turn.completed' && input.error?.category === 'authentication';
-    if (isRefused && isOfficialSupplier(supplierId)) this.#renew();
+  observeFailedTurn(error: UnifiedError | undefined, supplierId = ''): void {
+    if (error?.category === 'authentication' && isOfficialSupplier(supplierId)) this.#renew();
   }
 
   clear(): void {

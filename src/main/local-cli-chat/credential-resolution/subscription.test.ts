@@ -210,8 +210,7 @@ it('a changed credential is given up once for each notice, and after a refusal',
   expect(clearCredentialCache).toHaveBeenCalledTimes(4);
 
   const error = { category: 'authentication', message: '', retryable: false } as const;
-  const refused: RuntimeInput = { type: 'turn.completed', turnId: 't', status: 'failed', error };
-  coordinator.observe(refused, 'custom:mine');
-  coordinator.observe(refused, 'default:codex');
+  coordinator.observeFailedTurn(error, 'custom:mine');
+  coordinator.observeFailedTurn(error, 'default:codex');
   expect(markOfficialRuntimesStale).toHaveBeenCalledTimes(5);
 });
