@@ -1,4 +1,5 @@
 import { computed } from 'vue';
+import { useAuthStore } from '#pages/auth/index.ts';
 import { presentLocalCliError, useLocalCliChatStore, type AttachmentKind } from '#pages/local-cli-chat/index.ts';
 import { attachmentErrorCode, findUnsupportedAttachmentKind } from '#pages/local-cli-chat/composer-editor.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
@@ -13,6 +14,7 @@ const refusals: Readonly<Record<AttachmentKind, string>> = {
 export function useAttachmentRules() {
   const { t } = useTranslation();
   const chat = useLocalCliChatStore();
+  const auth = useAuthStore();
 
   const refusedKind = computed(() => {
     const { pendingFiles, resources } = chat.activeEditor;
@@ -23,7 +25,7 @@ export function useAttachmentRules() {
   return {
     canAttach: computed(() => {
       const { imageInput, regularFileInput } = chat.activeComposerCapabilities ?? { imageInput: true };
-      return !chat.activeConversationEnded && Boolean(imageInput || regularFileInput);
+      return auth.isAuthenticated && !chat.activeConversationEnded && Boolean(imageInput || regularFileInput);
     }),
     accept: computed(() => {
       const { imageInput, regularFileInput } = chat.activeComposerCapabilities ?? {};

@@ -1,4 +1,4 @@
-import { computed, shallowRef, useId } from 'vue';
+import { computed, reactive, shallowRef, useId } from 'vue';
 import type { SelectionChoice } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { commandQueryOf, partsOf } from './composer-text.ts';
@@ -36,5 +36,5 @@ export function useCommandMenu(newChatSelection: () => SelectionChoice | undefin
     return true;
   }
 
-  return { id, isOpen, activeIndex, active, follow, move };
+  return reactive({ id, isOpen, activeIndex, active, follow, move });
 }

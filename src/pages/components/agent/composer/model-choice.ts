@@ -1,10 +1,11 @@
 /** The model that answers in the conversation on screen, be it a session, or a chat that is still to begin. */
-import { computed, shallowRef } from 'vue';
-import type { SelectionChoice, SupplierSummary } from '#shared-types/local-cli-chat/codecs.ts';
+import { computed, reactive, shallowRef } from 'vue';
+import type { SelectionChoice, VendorType } from '#shared-types/local-cli-chat/codecs.ts';
+import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
-import { isFableModel, optionFor, type ModelOption, type OfferedSupplier } from './model-groups.ts';
+import { isFableModel, optionFor, type ModelOption } from './model-groups.ts';
 
 export function useModelChoice(fableUpgradeRequired: () => boolean) {
   const chat = useLocalCliChatStore();
@@ -12,28 +13,12 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
   const chosen = shallowRef<SelectionChoice>();
   onAccountEnd(() => void (chosen.value = undefined));
 
-  const catalog = computed<readonly OfferedSupplier[]>(() =>
-    chat.modelCatalogRevision === null
-      ? chat.executionSelectionOptions.suppliers.map(fromSummary)
-      : chat.modelCatalogSuppliers,
-  );
-  const vendorType = computed(() => chat.activeSession?.vendorType ?? 'claude_code');
-  /** An incognito chat keeps to the supplier that it began with. */
-  const isBound = computed(() => chat.activePersistenceMode === 'ephemeral' && hasBegun.value);
-  const hasBegun = computed(() => (chat.activeSession ?? chat.activeDraft) !== undefined);
-  const suppliers = computed(() =>
-    catalog.value.filter(
-      ({ availableVendorTypes, supplierId }) =>
-        availableVendorTypes.includes(vendorType.value) &&
-        (!isBound.value || supplierId === selection.value?.supplierId),
-    ),
-  );
+  const suppliersFor = (vendorType: VendorType): CatalogSupplier[] =>
+    chat.modelCatalogSuppliers.filter(({ availableVendorTypes }) => availableVendorTypes.includes(vendorType));
 
   // ---- New chats ----
 
-  const offered = computed(() =>
-    catalog.value.filter(({ availableVendorTypes }) => availableVendorTypes.includes('claude_code')),
-  );
+  const offered = computed(() => suppliersFor('claude_code'));
 
   /** A choice of the user that is gone leaves none: another model may cost him more. */
   const forNewChat = computed<SelectionChoice | undefined>(() => {
@@ -63,9 +48,20 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     if (chat.activeSession) return chat.activeExecutionSelection.selection;
     return chat.activeDraft ? choiceOf(chat.activeDraft) : forNewChat.value;
   });
-  const status = computed(() =>
-    chat.activeSession ? chat.activeExecutionSelection.status : chat.executionSelectionOptions.status,
+  const status = computed(() => {
+    if (chat.modelCatalogRevision === null) return 'loading';
+    return chat.activeSession ? chat.activeExecutionSelection.status : chat.executionSelectionOptions.status;
+  });
+  /** An incognito chat keeps to the supplier that it began with. */
+  const isBound = computed(
+    () => chat.activePersistenceMode === 'ephemeral' && (chat.activeSession ?? chat.activeDraft) !== undefined,
   );
+  const suppliers = computed(() =>
+    suppliersFor(chat.activeSession?.vendorType ?? 'claude_code').filter(
+      ({ supplierId }) => !isBound.value || supplierId === selection.value?.supplierId,
+    ),
+  );
+  const option = computed(() => optionFor(suppliers.value, selection.value));
 
   async function choose(choice: SelectionChoice): Promise<void> {
     const { activeSession, activeDraft } = chat;
@@ -75,27 +71,11 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     reportFailure(await chat.setNewSessionExecutionSelection('claude_code', choice));
   }
 
-  const option = computed(() => optionFor(suppliers.value, selection.value));
-  return { suppliers, isBound, forNewChat, selection, option, pending, status, choose };
+  return reactive({ forNewChat, selection, pending, status, isBound, suppliers, option, choose });
 }
 
 const choiceOf = ({ supplierId, modelId, requestedReasoningEffort: effort }: SelectionChoice): SelectionChoice => ({
   supplierId,
   modelId,
   ...(effort && { requestedReasoningEffort: effort }),
-});
-
-/** All that is known of a supplier without the catalog. */
-const fromSummary = ({
-  supplierId,
-  displayName,
-  vendorType,
-  compatibleModelIds,
-}: SupplierSummary): OfferedSupplier => ({
-  supplierId,
-  displayName,
-  vendorType,
-  supplierKind: supplierId.startsWith('custom:') ? 'custom' : 'official',
-  availableVendorTypes: [vendorType],
-  models: compatibleModelIds.map((modelId) => ({ modelId, displayName: modelId, reasoningEfforts: [] })),
 });

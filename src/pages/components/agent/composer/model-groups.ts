@@ -3,15 +3,9 @@ import type { SelectionChoice } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogModel, CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { claudeLogoUrl, geminiLogoUrl, gptLogoUrl, grokLogoUrl } from '#pages/assets/icons/index.ts';
 
-export type OfferedSupplier = Pick<
-  CatalogSupplier,
-  'supplierId' | 'supplierKind' | 'displayName' | 'vendorType' | 'availableVendorTypes'
-> & { readonly models: readonly OfferedModel[] };
-export type OfferedModel = Pick<CatalogModel, 'modelId' | 'displayName' | 'reasoningEfforts'> & Partial<CatalogModel>;
-
 export interface ModelOption {
-  readonly supplier: OfferedSupplier;
-  readonly model: OfferedModel;
+  readonly supplier: CatalogSupplier;
+  readonly model: CatalogModel;
 }
 
 export interface ModelGroup {
@@ -20,22 +14,22 @@ export interface ModelGroup {
   readonly options: readonly ModelOption[];
 }
 
-const optionsOf = (supplier: OfferedSupplier): ModelOption[] => supplier.models.map((model) => ({ supplier, model }));
+const optionsOf = (supplier: CatalogSupplier): ModelOption[] => supplier.models.map((model) => ({ supplier, model }));
 
 /** The service's own models, by family, wherever they come from. */
-export function recommendedGroups(suppliers: readonly OfferedSupplier[]): ModelGroup[] {
+export function recommendedGroups(suppliers: readonly CatalogSupplier[]): ModelGroup[] {
   const options = suppliers.filter(({ supplierKind }) => supplierKind === 'official').flatMap(optionsOf);
   const groups = Map.groupBy(options, ({ model, supplier }) => model.modelGroup?.trim() || supplier.displayName);
   return Array.from(groups, ([label, members]) => ({ key: `official-group:${label}`, label, options: members }));
 }
 
-export const customGroups = (suppliers: readonly OfferedSupplier[]): ModelGroup[] =>
+export const customGroups = (suppliers: readonly CatalogSupplier[]): ModelGroup[] =>
   suppliers
     .filter(({ supplierKind, models }) => supplierKind === 'custom' && models.length > 0)
     .map((supplier) => ({ key: supplier.supplierId, label: supplier.displayName, options: optionsOf(supplier) }));
 
 export function optionFor(
-  suppliers: readonly OfferedSupplier[],
+  suppliers: readonly CatalogSupplier[],
   selection: SelectionChoice | undefined,
 ): ModelOption | undefined {
   const supplier = suppliers.find(({ supplierId }) => supplierId === selection?.supplierId);
