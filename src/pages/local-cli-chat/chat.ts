@@ -28,8 +28,6 @@ import type { LocalCliChat, Refs } from './surface.ts';
 import { isTurnOf, tellsOf } from './timeline.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
-export type AccountChat = ReturnType<typeof createAccountChat>;
-
 export function createAccountChat(ports: ChatPorts) {
   const scope = effectScope(true);
   const calls = createBridgeCalls(ports);
@@ -113,7 +111,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     calls,
     hear,
     hearUnread: unread.adopt,
-    paused: (anew) => (anew ? mirror.expectNewCount() : mirror.pause()),
+    paused(anew) {
+      mirror.pause();
+      if (anew) for (const owner of [mirror, unread]) owner.expectNewCount();
+    },
     isBehind: mirror.isBehind,
     hasSnapshot: () => mirror.snapshot.value !== null,
     expectSnapshot() {

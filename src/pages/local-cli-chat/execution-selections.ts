@@ -195,7 +195,7 @@ const toSupplierSummary = ({ supplierId, displayName, vendorType, models }: Cata
 const ofVendor = (suppliers: readonly SupplierSummary[], vendorType: VendorType): SupplierSummary[] =>
   suppliers.filter((supplier) => supplier.vendorType === vendorType);
 
-export const sameExecutionSelection = (a: SelectionChoice | undefined, b: SelectionChoice | undefined): boolean =>
+const sameExecutionSelection = (a: SelectionChoice | undefined, b: SelectionChoice | undefined): boolean =>
   a?.supplierId === b?.supplierId &&
   a?.modelId === b?.modelId &&
   a?.requestedReasoningEffort === b?.requestedReasoningEffort;

@@ -52,7 +52,6 @@ export function createMirror(observer: MirrorObserver) {
 
   /** The host may have begun a new count of revisions; the next snapshot holds whatever its number. */
   function expectNewCount(): void {
-    pause();
     countsAnew = true;
     waiting = [];
   }

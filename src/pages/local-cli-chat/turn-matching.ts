@@ -88,7 +88,7 @@ export const isKnownAs = (seen: UnifiedTurn, stored: UnifiedTurn): boolean =>
   sharesMainMessage(seen, stored) || answersSameMessage(seen, stored);
 
 /** The same text at the same time; one that had ended before the other began is another turn. */
-export function answersSameMessage(a: UnifiedTurn, b: UnifiedTurn): boolean {
+function answersSameMessage(a: UnifiedTurn, b: UnifiedTurn): boolean {
   const [message] = userMessagesOf(a);
   const isOneTime = distance(timeOf(a.startedAt), timeOf(b.startedAt), Infinity) <= RETRY_WINDOW_MS;
   return message !== undefined && isOneTime && !areApart(a, b) && sameUserText(message, userMessagesOf(b)[0]);
@@ -140,7 +140,7 @@ export const isSpoken = (part: { type: string; text?: string }): boolean =>
 /** An agent's store may tell of attachments in other words. */
 function mayAnswerSameMessage(a: UnifiedTurn, b: UnifiedTurn): boolean {
   const [message, other] = [userMessagesOf(a)[0], userMessagesOf(b)[0]];
-  return !message || !other || attachmentCount(a) > 0 || sameUserText(message, other);
+  return !message || attachmentCount(a) > 0 || sameUserText(message, other);
 }
 
 /** Whether all words of `b` stand in `a` as well. */

@@ -16,6 +16,11 @@ export function createUnreadSessions() {
     unreadSessionKeys.value = new Set(sessions.map(sessionKeyOf));
   }
 
+  /** The host may have begun a new count of revisions. */
+  function expectNewCount(): void {
+    unreadRevision.value = 0;
+  }
+
   /** Notes what was unread when the session was opened: no more than that is read by looking at it. */
   function capture(session: SessionRef | undefined): void {
     const isUnread = session && unreadSessionKeys.value.has(sessionKeyOf(session));
@@ -29,5 +34,5 @@ export function createUnreadSessions() {
     if (remaining.delete(sessionKeyOf(session))) unreadSessionKeys.value = remaining;
   }
 
-  return { unreadSessionKeys, unreadRevision, activeReadSelection, adopt, capture, markRead };
+  return { unreadSessionKeys, unreadRevision, activeReadSelection, adopt, expectNewCount, capture, markRead };
 }
