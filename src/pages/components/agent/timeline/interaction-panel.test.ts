@@ -1,0 +1,103 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, mount } from '@vue/test-utils';
+import { afterEach, expect, test } from 'vitest';
+import type { InteractionRequest } from '#shared-types/local-cli-chat/codecs.ts';
+import { useLocale } from '#pages/messages/locale.ts';
+import LocalCliInteractionPanel from './LocalCliInteractionPanel.vue';
+
+enableAutoUnmount(afterEach);
+
+const common = { interactionId: 'request' };
+
+function open(request: InteractionRequest) {
+  const panel = mount(LocalCliInteractionPanel, { props: { request }, attachTo: document.body });
+  const button = (text: string) => panel.findAll('button').find((candidate) => candidate.text() === text)!;
+  return { panel, button, buttons: () => panel.findAll('button').map((candidate) => candidate.text()) };
+}
+
+test.each<[string, InteractionRequest, string[], string[]]>([
+  [
+    'a command, once',
+    {
+      ...common,
+      kind: 'permission',
+      subject: 'command_execution',
+      scopes: ['once'],
+      reason: 'Why',
+      command: 'ls {value}',
+    },
+    ['Permission', 'Allow this command to run?', 'Why', 'Command: ls {value}'],
+    ['Allow once', 'Deny'],
+  ],
+  [
+    'nothing but a refusal',
+    { ...common, kind: 'permission', subject: 'tool', scopes: [], toolName: 'Fetch' },
+    ['Permission', 'Allow this tool to run?', 'Tool: Fetch'],
+    ['Deny'],
+  ],
+  [
+    'the end of planning',
+    { ...common, kind: 'confirmation', subject: 'plan_exit', title: '', prompt: '' },
+    ['Confirmation', 'Exit plan mode?', 'Exit plan mode and continue?'],
+    ['Exit plan mode', 'Stay in plan mode'],
+  ],
+  [
+    'a server without a name',
+    { ...common, kind: 'mcp_elicitation', prompt: 'May I?' },
+    ['MCP service request', 'Request from MCP service', 'May I?'],
+    ['Accept', 'Decline'],
+  ],
+])('an agent asks for %s', (_, request, texts, names) => {
+  const { panel, buttons } = open(request);
+  const shown = panel.text().replace(/\s+/g, ' ');
+  for (const text of texts) expect(shown).toContain(text);
+  expect(buttons()).toEqual(names);
+});
+
+test('answers are sent in the order of choice, with what the user wrote as he wrote it', async () => {
+  const options = [
+    { value: 'a', label: 'A' },
+    { value: 'b', label: 'B', description: 'The second' },
+  ];
+  const { panel, button } = open({
+    ...common,
+    kind: 'question',
+    prompt: '',
+    questions: [
+      { questionId: 'choice', prompt: 'Which?', secret: false, options },
+      { questionId: 'key', prompt: 'The key?', secret: true },
+    ],
+  });
+  const isReady = () => !button('Submit answers').element.disabled;
+  const [first, second] = panel.findAll('input[type="checkbox"]');
+  const own = panel.get('input[type="text"]');
+  const key = panel.get('input[type="password"]');
+
+  await key.setValue('secret');
+  expect(isReady()).toBe(false);
+  await second!.trigger('keydown', { key: 'Enter' });
+  await first!.setValue(true);
+  expect(isReady()).toBe(true);
+  await own.trigger('focus');
+  expect(isReady()).toBe(false);
+  await own.trigger('blur');
+  expect(isReady()).toBe(true);
+  await own.setValue(' mine ');
+  await button('Submit answers').trigger('click');
+
+  const answers = [
+    { questionId: 'choice', values: ['b', 'a', ' mine '] },
+    { questionId: 'key', values: ['secret'] },
+  ];
+  expect(panel.emitted('respond')).toEqual([[{ kind: 'question', answers }]]);
+});
+
+test('it speaks the language of the page, and takes one answer at a time', async () => {
+  const { setLocale } = useLocale();
+  setLocale('zh-Hans');
+  const { panel, buttons } = open({ ...common, kind: 'permission', subject: 'other', scopes: ['once', 'session'] });
+  expect(buttons()).toEqual(['允许一次', '本会话内允许', '拒绝']);
+  await panel.setProps({ submitting: true });
+  expect(panel.findAll('button:disabled')).toHaveLength(3);
+  setLocale('en');
+});
