@@ -1,10 +1,10 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
-import { translate } from '#pages/messages/locale.ts';
+import type { Translate } from '#pages/messages/locale.ts';
 
 /** What to tell the user of a failure. */
-export function providerErrorText({ code }: Pick<UnifiedError, 'code'>): string {
-  if (code === 'unsupported_capability') return translate('modelProviders.unsupported');
+export function providerErrorText({ code }: Pick<UnifiedError, 'code'>, t: Translate): string {
+  if (code === 'unsupported_capability') return t('modelProviders.unsupported');
   const key = `modelProviders.errors.${code}`;
-  const text = translate(key);
-  return text === key ? translate('modelProviders.errorWithCode', { code }) : text;
+  const text = t(key);
+  return text === key ? t('modelProviders.errorWithCode', { code }) : text;
 }

@@ -52,7 +52,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined) {
     store.officialSuppliers.flatMap(({ models }) => models).find((model) => model.modelId === modelId);
 
   const tellFailure = (otherwise: string): void =>
-    void uiToast.error(store.error ? providerErrorText(store.error) : otherwise);
+    void uiToast.error(store.error ? providerErrorText(store.error, t) : otherwise);
 
   /** Asks the provider for its models. `adopt` takes the rows that come of it. */
   async function discoverModels(adopt: (next: ProviderModelRow[]) => void): Promise<void> {

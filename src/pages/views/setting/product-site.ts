@@ -1,0 +1,8 @@
+import { serverOrigin } from '#pages/client/index.ts';
+import { getPlatformAdapter } from '#pages/platform/index.ts';
+
+/** Settings of the build. */
+const productSite: string = import.meta.env?.VITE_PRODUCT_SITE ?? serverOrigin;
+export const customerServiceAddress: string = import.meta.env?.VITE_CUSTOMER_SERVICE ?? productSite;
+
+export const openProductSite = (path = ''): void => getPlatformAdapter().openExternal(`${productSite}${path}`);
