@@ -138,3 +138,32 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   await rest();
   expect(await topOf(first)).toBe(firstPlace);
 });
+
+test('what an agent did on the way folds once, when its answer comes, and then stays as the reader leaves it', async () => {
+  const process = page.locator('[data-turn-id]').last().getByRole('button', { name: 'Execution process' });
+  const isOpen = async () => (await process.getAttribute('aria-expanded')) === 'true';
+  await page.evaluate(async () => {
+    const { open, host, sessions } = conversation;
+    await open('empty');
+    host.submit(sessions.empty, 'fold', [{ type: 'text', text: 'Think' }]);
+    const turn = sessions.empty.turns.at(-1)!;
+    const thought = { type: 'reasoning', itemId: 'thought', turnId: turn.turnId, status: 'completed' } as const;
+    host.publish(sessions.empty, { ...turn, items: [...turn.items, { ...thought, summaries: ['Hm'] }] });
+  });
+  await rest();
+  expect(await isOpen()).toBe(true);
+  await page.evaluate(() => conversation.host.speak(conversation.sessions.empty, 'So', { anew: true }));
+  await rest();
+  expect(await isOpen()).toBe(false);
+
+  await process.click();
+  await page.evaluate(async () => {
+    const { open, host, sessions } = conversation;
+    host.speak(sessions.empty, ' it is.');
+    host.finish(sessions.empty);
+    await open('long');
+    await open('empty');
+  });
+  await rest();
+  expect(await isOpen()).toBe(true);
+});
