@@ -1,5 +1,8 @@
 /** What the local chat shows of the user's plan, credits and notices. Each part of the program gives what it keeps. */
 import { shallowReactive, type Component } from 'vue';
+import { useAccountSelfServiceStore } from '#pages/stores/account-self-service.ts';
+import { useCreditGuidanceStore } from '#pages/stores/credit-guidance.ts';
+import { useSubscriptionStore } from '#pages/stores/subscription.ts';
 import type { CreditGuidance } from '../composer/index.ts';
 
 export interface UsageWindow {
@@ -61,7 +64,11 @@ export interface NotificationSource {
   markVisibleRead(): Promise<unknown>;
 }
 
-const services = shallowReactive<Partial<AccountServices>>({});
+const services = shallowReactive<Partial<AccountServices>>({
+  credits: useAccountSelfServiceStore,
+  subscription: useSubscriptionStore,
+  creditGuidance: useCreditGuidanceStore,
+});
 
 /** Called once by each owner; stores are given as the functions that find them. */
 export const provideAccountServices = (given: Partial<AccountServices>): void => void Object.assign(services, given);

@@ -1,5 +1,15 @@
 /** The lists of the local workspace as its sidebar shows them. They outlive the pages beside it. */
-import { computed, inject, onScopeDispose, provide, reactive, shallowRef, watch, type InjectionKey } from 'vue';
+import {
+  computed,
+  inject,
+  onScopeDispose,
+  provide,
+  reactive,
+  shallowRef,
+  triggerRef,
+  watch,
+  type InjectionKey,
+} from 'vue';
 import type { ExecutionState, PinnedSession, SessionListEntry } from '#shared-types/local-cli-chat/codecs.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
@@ -43,18 +53,18 @@ export function createWorkspaceSidebarModel() {
   // ---- Rows ----
 
   /** As text, so that rows are made anew when an agent begins or ends and not with every word it says. */
-  const sessionsThatAre = (state: ExecutionState) =>
-    computed(() =>
-      (chat.snapshot?.runtimes ?? [])
-        .filter(({ executionState }) => executionState === state)
-        .map(({ session }) => sessionKeyOf(session))
-        .join('\n'),
-    );
-  const [idle, running, waiting] = (['idle', 'running', 'waiting_interaction'] as const).map(sessionsThatAre);
-  const agents = computed(() => {
-    const keysOf = (keys: string | undefined) => new Set(keys?.split('\n'));
-    return { idle: keysOf(idle?.value), running: keysOf(running?.value), waiting: keysOf(waiting?.value) };
-  });
+  const writtenStates = computed(() =>
+    JSON.stringify(
+      chat.snapshot?.runtimes.map(({ session, executionState }) => [sessionKeyOf(session), executionState]),
+    ),
+  );
+  const agentStates = computed(
+    () => new Map(JSON.parse(writtenStates.value ?? '[]') as readonly (readonly [string, ExecutionState])[]),
+  );
+  /** "Just now" does not stay true. */
+  const describeAge = shallowRef(formatRecentDate);
+  const minutes = setInterval(() => triggerRef(describeAge), 60_000);
+  onScopeDispose(() => clearInterval(minutes));
   const pinnedKeys = computed(() => new Set(chat.pinnedSessions.sessions.map(({ session }) => sessionKeyOf(session))));
 
   function rowOf(entry: SessionListEntry & Pick<PinnedSession, 'projectName'>, isArchived = entry.archived) {
@@ -65,11 +75,11 @@ export function createWorkspaceSidebarModel() {
       session: entry.session,
       isPinned: pinnedKeys.value.has(key),
       isArchived,
-      thinking: agents.value.running.has(key),
-      waitingInteraction: agents.value.waiting.has(key),
+      thinking: agentStates.value.get(key) === 'running',
+      waitingInteraction: agentStates.value.get(key) === 'waiting_interaction',
       unread: chat.unreadSessionKeys.has(key),
       ...(entry.projectName !== undefined && { projectName: entry.projectName }),
-      ...(entry.updatedAt !== undefined && { updatedLabel: formatRecentDate(entry.updatedAt) }),
+      ...(entry.updatedAt !== undefined && { updatedLabel: describeAge.value(entry.updatedAt) }),
     } satisfies SidebarSessionRow;
   }
 
@@ -82,8 +92,8 @@ export function createWorkspaceSidebarModel() {
       title: optimisticSessionTitle(text, attachmentNames, t('localCliChat.temporaryFileTitle')),
       isPinned: false,
       isArchived: false,
-      thinking: !failed && !agents.value.idle.has(key) && !agents.value.waiting.has(key),
-      waitingInteraction: agents.value.waiting.has(key),
+      thinking: !failed && (agentStates.value.get(key) ?? 'running') === 'running',
+      waitingInteraction: agentStates.value.get(key) === 'waiting_interaction',
       unread: false,
     };
   }

@@ -1,18 +1,19 @@
 import { computed, watch } from 'vue';
-import { useAccountServices } from '#pages/components/agent/sidebar/account-services.ts';
 import { planNameOf } from '#pages/components/agent/sidebar/plan-usage.ts';
 import { creditGuidanceTurn } from '#pages/components/agent/timeline/credit-notices.ts';
 import { isPlanUpgradeError } from '#pages/components/subscription/index.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { useCreditGuidanceStore } from '#pages/stores/credit-guidance.ts';
+import { planFamily } from '#pages/stores/plan-family.ts';
+import { useSubscriptionStore } from '#pages/stores/subscription.ts';
 
 /** Whether the user's plan pays for his messages, and what has to be said about it. */
 export function useCreditState() {
   const chat = useLocalCliChatStore();
-  const services = useAccountServices();
+  const guidance = useCreditGuidanceStore();
+  const subscription = useSubscriptionStore();
 
-  const guidance = computed(() => services.creditGuidance?.());
-  const subscription = computed(() => services.subscription?.());
-  const category = computed(() => guidance.value?.bannerCategory ?? undefined);
+  const category = computed(() => guidance.bannerCategory ?? undefined);
   const needsUpgrade = computed(() => creditGuidanceTurn(chat.activeTimelineTurns) !== undefined);
 
   const isPlanNamed = computed(
@@ -22,10 +23,8 @@ export function useCreditState() {
     isPlanNamed,
     (isNamed) => {
       if (!isNamed) return;
-      void subscription.value?.fetchCurrentSubscription();
-      if (category.value !== 'plan_expired' && subscription.value?.plans.length === 0) {
-        void subscription.value.fetchPlans();
-      }
+      void subscription.fetchCurrentSubscription();
+      if (category.value !== 'plan_expired' && subscription.plans.length === 0) void subscription.fetchPlans();
     },
     { immediate: true },
   );
@@ -35,10 +34,10 @@ export function useCreditState() {
     category,
     /** The largest models belong to the larger plans. */
     isUpgradeRequired: computed(
-      () => !['plus', 'max'].includes(subscription.value?.currentSubscription?.planType ?? ''),
+      () => !['plus', 'max'].includes(planFamily(subscription.currentSubscription?.planType ?? '')),
     ),
-    expiresAt: computed(() => subscription.value?.currentSubscription?.currentPeriodEnd ?? undefined),
-    planName: computed(() => subscription.value && planNameOf(subscription.value)),
+    expiresAt: computed(() => subscription.currentSubscription?.currentPeriodEnd ?? undefined),
+    planName: computed(() => planNameOf(subscription)),
     needsUpgrade,
     hasLackedCredits: computed(() => chat.activeTimelineTurns.some(({ error }) => isPlanUpgradeError(error))),
   };
