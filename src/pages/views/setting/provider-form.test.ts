@@ -1,0 +1,136 @@
+// @vitest-environment happy-dom
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope } from 'vue';
+import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
+import type { CatalogModel, CatalogSupplier, DiscoveredModel } from '#shared-types/model-catalog.ts';
+import { startTestPage } from '#pages/auth/testing.ts';
+import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { useModelProvidersStore } from '#pages/stores/model-providers.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useProviderForm } from './provider-form.ts';
+
+const model = (modelId: string, more: Partial<CatalogModel> = {}): CatalogModel => ({
+  modelId,
+  displayName: modelId,
+  reasoningEfforts: [],
+  maximumContextWindowTokens: 200_000,
+  ...more,
+});
+const supplier = (more: Partial<CatalogSupplier>): CatalogSupplier => ({
+  supplierKind: 'custom',
+  credentialState: 'configured',
+  editable: true,
+  supplierId: 'custom:id',
+  vendorType: 'claude_code',
+  availableVendorTypes: ['claude_code'],
+  displayName: 'Own',
+  models: [],
+  ...more,
+});
+const stored = supplier({
+  providerId: 'id',
+  baseUrl: 'https://models.example',
+  wireProtocol: 'anthropic_messages',
+  models: [model('old', { maximumOutputTokens: 64_000 }), model('wide', { maximumContextWindowTokensOverride: 5 })],
+});
+const official = supplier({ supplierKind: 'official', models: [model('old', { maximumOutputTokens: 64_000 })] });
+
+async function open(provider?: CatalogSupplier) {
+  startTestPage();
+  const catalog = { schemaVersion: 1, catalogRevision: 1, suppliers: [official] };
+  const host = {
+    getModelCatalog: async () => ({ ok: true, data: catalog }),
+    subscribeModelCatalog: () => () => {},
+    discoverCustomProviderModels: vi.fn(async (_request: object): Promise<object> => ({ ok: true, data: found })),
+    createCustomProvider: vi.fn(async (_request: object) => ({ ok: true, data: catalog })),
+    updateCustomProvider: vi.fn(async (_request: object) => ({ ok: true, data: catalog })),
+  };
+  let found: DiscoveredModel[] = [];
+  setPlatformAdapter({ modelSettings: host } as unknown as PlatformAdapter);
+  await useModelProvidersStore().initialize();
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const form = scope.run(() => useProviderForm(provider))!;
+  const discover = async (...models: DiscoveredModel[]) => {
+    found = models;
+    await form.discoverModels((rows) => (form.rows.value = rows));
+    return form.rows.value.map(({ modelId, enabled }) => (enabled ? modelId : `(${modelId})`));
+  };
+  const lastToast = () => useUiFeedbackStore().toasts.at(-1)?.message;
+  return { ...form, host, scope, discover, lastToast };
+}
+
+it('finds the models of a stored provider without its key leaving the host', async () => {
+  const { host, form, discover } = await open(stored);
+  await discover(model('old'));
+  const baseUrl = 'https://models.example';
+  expect(host.discoverCustomProviderModels).toHaveBeenLastCalledWith({ baseUrl, providerId: 'id' });
+  form.apiKey = 'new';
+  await discover(model('old'));
+  expect(host.discoverCustomProviderModels).toHaveBeenLastCalledWith({ baseUrl, providerId: 'id', apiKey: 'new' });
+});
+
+it('keeps what the user did to the list of models', async () => {
+  const { rows, removeRow, setModelId, forgetDismissed, discover } = await open(stored);
+  const larger = model('wide', { maximumContextWindowTokens: 9, maximumOutputTokens: 7 });
+  expect(await discover(model('new'), larger, model('old'))).toEqual(['old', 'wide', '(new)']);
+  expect(rows.value[1]).toMatchObject({ contextWindow: '200000', outputLimit: '7' });
+  removeRow(rows.value[2]!);
+  setModelId(rows.value[1]!, ' other ');
+  expect(await discover(model('new'), larger)).toEqual(['old', 'other']);
+  forgetDismissed();
+  expect(await discover(model('new'), larger)).toEqual(['old', 'other', '(new)', '(wide)']);
+});
+
+it('drops an answer about another address, or for a form that was left', async () => {
+  const { form, host, scope, discover, lastToast } = await open(stored);
+  const answer = discover(model('new'));
+  form.baseUrl = 'https://other.example';
+  expect(await answer).toEqual(['old', 'wide']);
+  host.discoverCustomProviderModels.mockResolvedValue(errorResult('model_discovery_failed'));
+  const late = discover();
+  scope.stop();
+  await late;
+  expect(lastToast()).toBeUndefined();
+});
+
+it('stores only what the user chose', async () => {
+  const { rows, host, save } = await open(stored);
+  Object.assign(rows.value[1]!, { contextWindow: '300000', outputLimit: '8000' });
+  expect(await save()).toBe(true);
+  expect(host.updateCustomProvider).toHaveBeenCalledExactlyOnceWith({
+    providerId: 'id',
+    name: 'Own',
+    baseUrl: 'https://models.example',
+    protocolSelection: 'anthropic_messages',
+    models: [
+      { modelId: 'old', displayName: 'old' },
+      { modelId: 'wide', displayName: 'wide', maximumContextWindowTokens: 300_000, maximumOutputTokens: 8000 },
+    ],
+  });
+});
+
+it.each([
+  ['a limit of 0', { outputLimit: '0' }, /positive/],
+  ['half a token', { hasOwnWindow: true, contextWindow: '1.5' }, /positive/],
+  ['a model twice', { modelId: 'old' }, /required/],
+  ['a model without a name', { modelId: '' }, /required/],
+])('refuses %s unless the model is left out', async (_, change, reason) => {
+  const { rows, host, save, lastToast } = await open(stored);
+  Object.assign(rows.value[1]!, change);
+  expect(await save()).toBe(false);
+  expect(lastToast()).toMatch(reason);
+  rows.value[1]!.enabled = false;
+  expect(await save()).toBe(true);
+  expect(host.updateCustomProvider).toHaveBeenCalledOnce();
+});
+
+it('a new provider needs its key', async () => {
+  const { form, rows, host, addRow, setModelId, save } = await open();
+  Object.assign(form, { name: 'New', baseUrl: 'https://models.example' });
+  addRow();
+  setModelId(rows.value[0]!, 'old');
+  expect([rows.value[0]!.outputLimit, await save()]).toEqual(['64000', false]);
+  form.apiKey = 'key';
+  expect([await save(), host.createCustomProvider.mock.calls.length]).toEqual([true, 1]);
+});

@@ -1,0 +1,96 @@
+// @vitest-environment happy-dom
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope } from 'vue';
+import type { SupportBundleAcceptance, SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
+import { startTestPage } from '#pages/auth/testing.ts';
+import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { createDeveloperToolsGesture } from './developer-tools-gesture.ts';
+import { createCachedCheck, withPlainVersion } from './runtime-programs.ts';
+import { useSupportBundle } from './support-bundle.ts';
+import { downloadTexts } from './UpdateProgressBar.vue';
+
+function useFakeTime(): void {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+}
+
+it('asks for a program once in 30 seconds, and again after a failure', async () => {
+  useFakeTime();
+  const ask = vi.fn(async () => 'installed');
+  const check = createCachedCheck(ask);
+  ask.mockRejectedValueOnce(new Error('busy'));
+  await expect(Promise.all([check(), check()])).rejects.toThrow('busy');
+  expect(await Promise.all([check(), check()])).toEqual(['installed', 'installed']);
+  vi.advanceTimersByTime(29_999);
+  await check();
+  expect(ask).toHaveBeenCalledTimes(2);
+  vi.advanceTimersByTime(1);
+  await check();
+  await check(true);
+  expect(ask).toHaveBeenCalledTimes(4);
+});
+
+it.each([
+  ['1.2.3-beta.4 (Agent)', '1.2.3-beta.4'],
+  ['agent-cli 0.154.0', '0.154.0'],
+  ['nightly', 'nightly'],
+])('the version in "%s" is %s', (version, plain) => {
+  expect(withPlainVersion({ installed: true, version }).version).toBe(plain);
+});
+
+it.each([
+  [42.6, 10_485_760, 43, '4.3 MB / 10.0 MB'],
+  [42.6, 1536, 43, '660 B / 2 KB'],
+  [120, 0, 100, ''],
+])('%d percent of %d bytes', (progress, total, percent, size) => {
+  expect(downloadTexts(progress, total)).toEqual({ percent, size });
+});
+
+it('opens the developer tools only for those who know how', () => {
+  useFakeTime();
+  const open = vi.fn();
+  const { pressCard, pressFooter } = createDeveloperToolsGesture(open);
+  const press = (cardClicks: number, pause: number): void => {
+    for (let click = 0; click < cardClicks; click++) pressCard();
+    vi.advanceTimersByTime(pause);
+    pressFooter();
+    pressFooter();
+  };
+  press(4, 0);
+  vi.advanceTimersByTime(5001);
+  press(5, 2001);
+  expect(open).not.toHaveBeenCalled();
+  press(5, 2000);
+  expect(open).toHaveBeenCalledOnce();
+});
+
+it('a report that was refused can be sent again, and only its own news counts', async () => {
+  startTestPage();
+  let tell = (_event: SupportBundleProgressEvent): void => {};
+  const createSupportBundle = vi.fn(async ({ requestId }: { requestId: string }): Promise<SupportBundleAcceptance> => {
+    return { accepted: true, requestId };
+  });
+  const messageKey = 'observability.supportBundle.errors.Busy';
+  createSupportBundle.mockResolvedValueOnce({ accepted: false, requestId: '', errorCode: 'Busy', messageKey });
+  setPlatformAdapter({
+    createSupportBundle,
+    onSupportBundleProgress: (listener: typeof tell) => ((tell = listener), () => {}),
+  } as unknown as PlatformAdapter);
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const { isBusy, progress, askToReport } = scope.run(useSupportBundle)!;
+  const feedback = useUiFeedbackStore();
+
+  const asked = askToReport();
+  await feedback.confirm();
+  expect([isBusy.value, progress.value?.status, feedback.activeConfirm !== null]).toEqual([false, 'failed', true]);
+  await feedback.confirm();
+  expect([await asked, isBusy.value]).toEqual([true, true]);
+  const { requestId } = createSupportBundle.mock.lastCall![0];
+  tell({ requestId: 'other', status: 'failed' });
+  tell({ requestId, status: 'packing', progressPercent: 40 });
+  expect(progress.value?.progressPercent).toBe(40);
+  tell({ requestId, status: 'completed', bundleId: 'b' });
+  expect([isBusy.value, progress.value]).toEqual([false, null]);
+});
