@@ -2,6 +2,7 @@
 import { watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
+import type { PreflightResult } from '#pages/stores/credit-guidance.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import type { ModelOption } from './model-groups.ts';
 
@@ -10,13 +11,7 @@ export interface CreditGuidance {
   readonly bannerCategory: string | null;
   readonly accountGeneration: number;
   handleSupplierKind(kind: 'official' | 'custom'): void;
-  preflightOfficialSend(
-    accountId: string,
-    isCurrent: () => boolean,
-  ): Promise<{
-    readonly state: 'available' | 'pending' | 'unavailable' | 'never_paid' | 'credits_exhausted' | 'plan_expired';
-    readonly stale: boolean;
-  }>;
+  preflightOfficialSend(accountId: string, isCurrent: () => boolean): Promise<PreflightResult>;
 }
 
 const hints: Readonly<Record<string, string>> = {

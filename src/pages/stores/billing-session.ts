@@ -1,0 +1,74 @@
+import { watch } from 'vue';
+import { CoalescingRunner } from '#app-shared/base/queues.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { accountTicket } from '#pages/kit/account-scope.ts';
+import { persist } from '#pages/kit/recovery.ts';
+import { getLocalCliChatBridge } from '#pages/platform/index.ts';
+import { useAccountSelfServiceStore } from './account-self-service.ts';
+import { useCreditGuidanceStore } from './credit-guidance.ts';
+import { useModelProvidersStore } from './model-providers.ts';
+import { subscriptionHub } from './subscription-hub.ts';
+import { useSubscriptionUpgradeStore } from './subscription-upgrade.ts';
+import { useSubscriptionStore } from './subscription.ts';
+
+/**
+ * Keeps plan and credits of the signed-in account. `load` begins to read and to follow them; `guide`, once the models
+ * are known too, finds out whether the user has to be told how to get started.
+ */
+export function useBillingSession() {
+  const auth = useAuthStore();
+  const guidance = useCreditGuidanceStore();
+  const subscription = useSubscriptionStore();
+  const credits = new CoalescingRunner(() => useAccountSelfServiceStore().loadCreditSummary());
+
+  // In the same breath as the sign-in, for the first message may come before anything is loaded.
+  watch(
+    () => auth.userId,
+    (userId) => userId && guidance.beginLoginLifecycle(userId),
+    { immediate: true, flush: 'sync' },
+  );
+
+  function followPlan(): void {
+    void subscription.fetchCurrentSubscription();
+    void useSubscriptionUpgradeStore().handleSubscriptionUpgradeChanged();
+  }
+
+  async function listen(): Promise<void> {
+    const account = accountTicket();
+    const isWanted = (): boolean => account.isCurrent;
+    await persist(() => subscriptionHub.start().then(() => true), isWanted);
+    if (!isWanted()) return;
+    subscriptionHub.on('OnUsageSummaryChanged', () => void credits.request());
+    subscriptionHub.on('OnSubscriptionChanged', followPlan);
+    subscriptionHub.on(
+      'OnCredentialChanged',
+      (change) => void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(change),
+    );
+    subscriptionHub.onReconnected(() => {
+      void credits.request();
+      followPlan();
+    });
+  }
+
+  /** A paying user must not be taken for one without a plan because the service was busy for a moment. */
+  async function loadPlan(): Promise<void> {
+    const account = accountTicket();
+    const isWanted = (): boolean => account.isCurrent;
+    const isRefused = (): boolean => subscription.error?.code != null;
+    await persist(async () => (await subscription.fetchCurrentSubscription()) !== null || isRefused(), isWanted);
+    await persist(async () => (await subscription.fetchPlans()).length > 0 || isRefused(), isWanted);
+  }
+
+  return {
+    load(): void {
+      void credits.request();
+      void loadPlan();
+      void listen();
+    },
+
+    async guide(): Promise<void> {
+      const { supported, loading, error, snapshot } = useModelProvidersStore();
+      if (auth.userId) await guidance.evaluateLogin(auth.userId, { supported, loading, error, snapshot });
+    },
+  };
+}

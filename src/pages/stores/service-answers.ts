@@ -1,0 +1,43 @@
+/** For stores that keep what the online service answers. */
+import { boundedWait } from '#app-shared/base/clock.ts';
+import { ApiError } from '#pages/auth/index.ts';
+import { accountTicket } from '#pages/kit/account-scope.ts';
+import { translate } from '#pages/messages/locale.ts';
+
+/** A failure as screens show it. */
+export interface StoreError {
+  readonly code: string | null;
+  readonly message: string;
+}
+
+/** `keys` names the catalog's words for codes of the service, `otherwise` those for a failure that has none. */
+export function storeErrorOf(
+  error: unknown,
+  otherwise = 'error.operationFailedRetry',
+  keys: Readonly<Record<string, string>> = {},
+): StoreError {
+  const { code, message } = error instanceof ApiError ? error : { code: null, message: '' };
+  const key = keys[code ?? ''];
+  return { code, message: (!key && message) || translate(key ?? otherwise) };
+}
+
+/** For reads that somebody waits for, or that would keep the next ones from starting. */
+export const answeredInTime = <T>(answer: Promise<T>): Promise<T> => boundedWait(answer, 15_000);
+
+/**
+ * Tells of each answer whether it is news: the read that began last counts, however the answers cross, and none counts
+ * after the end of the account. To be asked once, before the answer is kept.
+ */
+export function newestAnswer(): () => () => boolean {
+  let begun = 0;
+  let kept = 0;
+  return () => {
+    const own = ++begun;
+    const account = accountTicket();
+    return () => {
+      if (!account.isCurrent || own < kept) return false;
+      kept = own;
+      return true;
+    };
+  };
+}

@@ -1,0 +1,4 @@
+import { createHub } from '#pages/kit/hub.ts';
+
+/** What the service tells at once of payments, plan, credits and credential. */
+export const subscriptionHub = createHub('/api/signalr-hubs/subscription');
