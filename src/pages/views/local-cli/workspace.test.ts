@@ -1,0 +1,101 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, expect, it, vi } from 'vitest';
+import { createMemoryHistory, createRouter, RouterView } from 'vue-router';
+import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
+import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
+import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import LocalCliChatView from './LocalCliChatView.vue';
+import LocalCliWorkspaceView from './LocalCliWorkspaceView.vue';
+
+enableAutoUnmount(afterEach);
+
+/** The whole workbench of a user with one session. */
+async function open() {
+  const host = new FakeHost();
+  const { ref: stored } = host.addSession('stored');
+  host.answers.listProductResources = () => succeeded({ items: [], revision: '1' });
+  const { chat } = await startChatPage(host);
+  vi.stubGlobal('matchMedia', () => ({ matches: true, addEventListener() {}, removeEventListener() {} }));
+  const children = [{ path: '/local-cli-chat', name: 'local-cli-chat', component: LocalCliChatView }];
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [{ path: '/local-cli', component: LocalCliWorkspaceView, children }],
+  });
+  await router.push('/local-cli-chat');
+  const page = mount(RouterView, { attachTo: document.body, global: { plugins: [router] } });
+  await flushPromises();
+
+  const find = (part: string) => page.find(`[data-skin-id="${part}"]`);
+  const press = async (part: string): Promise<void> => {
+    await find(part).trigger('click');
+    await flushPromises();
+  };
+  return { host, chat, page, stored, find, press, mode: () => find('localCliChatView-root').attributes('data-status') };
+}
+
+const say = async (chat: Awaited<ReturnType<typeof open>>['chat'], text: string): Promise<void> => {
+  chat.updateText(text);
+  await chat.send({ selection: { supplierId: 's', modelId: 'm' } });
+  await flushPromises();
+};
+
+it('leads from the list to a conversation and back to a new chat, where the next key writes', async () => {
+  const { press, mode, chat } = await open();
+  expect(mode()).toBe('guide');
+  await press('localCliWorkspaceSidebar-session');
+  expect([mode(), chat.activeSession?.nativeSessionId]).toEqual(['chat', 'stored']);
+  await press('localCliWorkspaceSidebar-newChat');
+  expect([mode(), document.activeElement?.tagName]).toEqual(['guide', 'TEXTAREA']);
+});
+
+it('an incognito chat ends with its mode, and keeps the user when it cannot be ended', async () => {
+  const { host, chat, press, mode, find } = await open();
+  await press('localCliWorkspaceSidebar-incognito');
+  expect([mode(), find('cliSidebarNav-root').attributes('inert')]).toEqual(['incognito-guide', '']);
+  await say(chat, 'psst');
+  const session = host.sessions.at(-1)!;
+  session.persistenceMode = 'ephemeral';
+  host.finish(session);
+  await flushPromises();
+
+  host.answers.endTemporarySession = () => errorResult('busy');
+  await press('localCliChatView-incognitoClose');
+  expect([chat.activePersistenceMode, useUiFeedbackStore().toasts.length]).toEqual(['ephemeral', 1]);
+  const end = vi.fn(() => succeeded({ status: 'ended' as const }));
+  host.answers.endTemporarySession = end;
+  await press('localCliChatView-incognitoClose');
+  expect([mode(), find('cliSidebarNav-root').attributes('inert'), end.mock.calls.length]).toEqual([
+    'guide',
+    undefined,
+    1,
+  ]);
+});
+
+it('a session that is opened from elsewhere never looks incognito', async () => {
+  const { chat, stored, press, find } = await open();
+  await press('localCliWorkspaceSidebar-incognito');
+  await chat.selectSession({ session: stored });
+  await flushPromises();
+  expect([find('localCliChatView-incognitoClose').exists(), find('cliSidebarNav-root').attributes('inert')]).toEqual([
+    false,
+    undefined,
+  ]);
+});
+
+it('what the user looks at is read, at the second try if need be', async () => {
+  const { host, chat, stored, press } = await open();
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true);
+  window.dispatchEvent(new Event('focus'));
+  const busy = errorResult('busy', 'busy', 'protocol', true);
+  const mark = vi.fn(() => succeeded(undefined)).mockReturnValueOnce(busy as never);
+  host.answers.markSessionRead = mark;
+  host.markUnread([stored], 7);
+  await flushPromises();
+  expect(mark).not.toHaveBeenCalled();
+  await press('localCliWorkspaceSidebar-session');
+  await expect.poll(() => mark.mock.calls.length).toBe(2);
+  expect(mark).toHaveBeenLastCalledWith(expect.objectContaining({ throughRevision: 7 }), expect.anything());
+  expect(chat.unreadSessionKeys.size).toBe(0);
+});
