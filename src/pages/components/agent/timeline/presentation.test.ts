@@ -71,7 +71,8 @@ describe('the answer of a turn', () => {
     ['is the last word before the work, when nothing follows', turn([says('a'), says('b'), work]), 'b'],
     ['is what the agent calls final', turn([says('final', 'final'), work, says('after')]), 'final'],
     ['is not known while the agent works', turn([says('first'), work, says('last')], { status: 'running' }), undefined],
-    ['is nothing but words of progress when it was cancelled', turn([says('a')], { status: 'cancelled' }), undefined],
+    ['stays one when it is broken off', turn([says('a'), work, says('b')], { status: 'cancelled' }), 'b'],
+    ['never came when the work was broken off', turn([says('a'), work], { status: 'cancelled' }), undefined],
   ])('%s', (_, shown, answer) => {
     expect(finalResponseText(shown)).toBe(answer);
     const { activityItems, finalItems } = partitionTurnItems(shown);

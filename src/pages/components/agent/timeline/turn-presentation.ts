@@ -94,9 +94,10 @@ function selectFinalAssistantItems(
   const final = said.filter(({ stage }) => stage === 'final');
   if (final.length > 0) return final;
   const unspecified = said.filter(({ stage }) => stage === 'unspecified');
-  if (unspecified.length > 0 || status !== 'completed') return unspecified;
+  if (unspecified.length > 0 || status === 'running') return unspecified;
   const afterWork = messagesIn(visible.slice(visible.findLastIndex(({ type }) => work.has(type)) + 1));
-  return afterWork.length > 0 ? afterWork : said.slice(-1);
+  // An answer that was broken off stays one.
+  return afterWork.length > 0 || status !== 'completed' ? afterWork : said.slice(-1);
 }
 
 export function partitionTurnItems(turn: UnifiedTurn, scope: ActorScope = 'main'): TurnItemPartition {
