@@ -47,4 +47,10 @@ const show = (source: string): void => {
   part.value = { source, partKey: crypto.randomUUID(), streaming: false };
 };
 
-Object.assign(window, { markdown: { sample, diagram, stream, show } });
+declare global {
+  interface Window {
+    /** For whoever drives the page. */
+    markdown: { sample: string; stream: typeof stream; show: typeof show };
+  }
+}
+window.markdown = { sample, stream, show };

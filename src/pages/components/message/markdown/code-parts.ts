@@ -3,7 +3,7 @@ import type { HighlightLines } from './highlight-messages.ts';
 
 const LINES = 100;
 /** A line beyond this is broken, as the browser can only lay out whole lines. */
-const LONGEST_LINE = 20_000;
+export const LONGEST_LINE = 20_000;
 
 export interface CodePart {
   readonly text: string;
@@ -44,9 +44,13 @@ export function colouredPartsOf(parts: readonly CodePart[], lines: HighlightLine
 }
 
 /** Plain without `lines`. */
-export const CodePartView: FunctionalComponent<{ text: string; lines?: HighlightLines }> = ({ text, lines }) =>
-  h('span', { class: 'code-part' }, lines ? [lines.map(tokensOf), text.endsWith('\n') ? '\n' : ''] : text);
-CodePartView.props = ['text', 'lines'];
+export const CodePartView: FunctionalComponent<{ part: CodePart; lines?: HighlightLines }> = ({ part, lines }) => {
+  const { text, lineCount } = part;
+  const height = `auto ${Math.max(lineCount, 1)}lh`;
+  const content = lines ? [lines.map(tokensOf), text.endsWith('\n') ? '\n' : ''] : text;
+  return h('span', { class: 'code-part', style: { containIntrinsicHeight: height } }, content);
+};
+CodePartView.props = ['part', 'lines'];
 
 const tokensOf = (line: HighlightLines[number], index: number) => [
   index > 0 ? '\n' : '',

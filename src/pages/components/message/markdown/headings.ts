@@ -1,27 +1,31 @@
 import type { HeadingBlock, MarkdownBlock } from './markdown-document.ts';
 
+interface Heading {
+  readonly block: HeadingBlock;
+  readonly id: string;
+}
+
 const anchorOf = new WeakMap<HeadingBlock, string>();
-const headingsIn = new WeakMap<MarkdownBlock, readonly HeadingBlock[]>();
+/** A streaming answer asks again for every frame. */
+const headingsIn = new WeakMap<MarkdownBlock, readonly Heading[]>();
 
 export const headingAnchor = (heading: HeadingBlock): string => anchorOf.get(heading) ?? 'section';
 
 /** Gives every heading of a document an id of its own, for `headingAnchor`. */
 export function assignHeadingAnchors(blocks: readonly MarkdownBlock[]): void {
   const count = new Map<string, number>();
-  for (const heading of blocks.flatMap(headingsOf)) {
-    const id = headingAnchorId(blockPlainText(heading));
+  for (const { block, id } of blocks.flatMap(headingsOf)) {
     const repeats = count.get(id) ?? 0;
     count.set(id, repeats + 1);
-    anchorOf.set(heading, repeats === 0 ? id : `${id}-${repeats}`);
+    anchorOf.set(block, repeats === 0 ? id : `${id}-${repeats}`);
   }
 }
 
-/** A streaming answer asks again for every frame. */
-function headingsOf(block: MarkdownBlock): readonly HeadingBlock[] {
+function headingsOf(block: MarkdownBlock): readonly Heading[] {
   const known = headingsIn.get(block);
   if (known) return known;
-  const inside = childrenOf(block).flatMap(headingsOf);
-  const headings = block.type === 'heading' ? [block, ...inside] : inside;
+  const own = block.type === 'heading' ? [{ block, id: headingAnchorId(blockPlainText(block)) }] : [];
+  const headings = [...own, ...childrenOf(block).flatMap(headingsOf)];
   headingsIn.set(block, headings);
   return headings;
 }

@@ -5,7 +5,7 @@ import { parseReplyCodec, type MarkdownParseRequest } from './parse-messages.ts'
 
 const MOST_PENDING = 16;
 const BUDGET = 8 * 1024 * 1024;
-const LONGEST_PARSE = 10_000;
+const LONGEST_PARSE = 5000;
 
 export interface MarkdownScheduleRequest {
   /** Of several requests for one part only the latest waits. */
@@ -22,12 +22,12 @@ export type MarkdownScheduleResult =
   | { readonly status: 'rejected' }
   | { readonly status: 'fallback'; readonly reason: 'worker' | 'budget' };
 
-type DisableReason = WorkerFailure | 'invalid_result' | 'parse_error' | 'source_mismatch' | 'timeout';
+type DisableReason = WorkerFailure | 'invalid_result' | 'parse_error' | 'source_mismatch';
 type FallbackReason = 'single_source_oversize' | 'pending_budget_exhausted';
 
 export interface MarkdownWorkerSchedulerOptions {
   readonly create: () => Worker;
-  readonly report: (event: string, reason: DisableReason | FallbackReason) => void;
+  readonly report: (event: string, reason: DisableReason | FallbackReason | 'timeout') => void;
   readonly clock?: Clock;
 }
 
@@ -38,7 +38,7 @@ interface Entry extends MarkdownScheduleRequest {
 
 /**
  * Owns the parse worker: one request at a time, finished texts before streaming ones. The first sign that the worker
- * misbehaves ends it for good.
+ * misbehaves ends it for good; a text that it cannot finish only costs it its life, and the next text gets a new one.
  */
 export class MarkdownWorkerScheduler {
   readonly #report: MarkdownWorkerSchedulerOptions['report'];
@@ -99,9 +99,15 @@ export class MarkdownWorkerScheduler {
 
   #start(entry: Entry): void {
     const requestId = `markdown-${++this.#requestCount}`;
-    const stopTimer = this.#clock.after(LONGEST_PARSE, () => this.#disable('timeout'));
+    const stopTimer = this.#clock.after(LONGEST_PARSE, () => this.#giveUp());
     this.#inFlight = { ...entry, requestId, stopTimer };
     this.#worker.post({ requestId, source: entry.source, options: entry.options });
+  }
+
+  #giveUp(): void {
+    this.#worker.stop();
+    this.#report('local_cli_markdown_worker_stopped', 'timeout');
+    this.#finish({ status: 'fallback', reason: 'worker' });
   }
 
   #receive(message: unknown): void {
@@ -111,13 +117,14 @@ export class MarkdownWorkerScheduler {
     if (!reply.success || reply.data.requestId !== entry.requestId) return this.#disable('invalid_result');
     if (reply.data.status === 'error') return this.#disable('parse_error');
     if (reply.data.document.source !== entry.source) return this.#disable('source_mismatch');
-    entry.stopTimer();
-    this.#inFlight = undefined;
-    entry.resolve({ status: 'parsed', document: reply.data.document });
-    this.#startNext();
+    this.#finish({ status: 'parsed', document: reply.data.document });
   }
 
-  #startNext(): void {
+  /** Ends the request in flight and starts the next. */
+  #finish(result: MarkdownScheduleResult): void {
+    this.#inFlight?.stopTimer();
+    this.#inFlight?.resolve(result);
+    this.#inFlight = undefined;
     const next = this.#pending.find(({ options }) => !options.streaming) ?? this.#pending[0];
     if (!next) return;
     this.#pending = this.#pending.filter((other) => other !== next);

@@ -2,6 +2,7 @@
 import { h, type FunctionalComponent, type VNodeChild } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
 import { blockKeys } from './block-keys.ts';
+import { codePartsOf, LONGEST_LINE } from './code-parts.ts';
 import { assignHeadingAnchors, headingAnchor } from './headings.ts';
 import LocalCliMarkdownCodeBlock from './LocalCliMarkdownCodeBlock.vue';
 import LocalCliMarkdownImage from './LocalCliMarkdownImage.vue';
@@ -25,26 +26,58 @@ export interface MarkdownSurroundings {
   readonly rendered: () => void;
 }
 
-/** A block whose inputs are those of the time before is not even compared with its elements. */
-const MarkdownBlockView: FunctionalComponent<{
-  block: MarkdownBlock;
-  blockKey: string;
-  surroundings: MarkdownSurroundings;
-}> = ({ block, blockKey, surroundings }) => renderMarkdownBlock(block, blockKey, surroundings);
-MarkdownBlockView.props = ['block', 'blockKey', 'surroundings'];
+/** Some blocks of a document with their keys. The same object for as long as they stay the same. */
+export type MarkdownSection = readonly { readonly block: MarkdownBlock; readonly key: string }[];
 
-export function renderMarkdownBlocks(
+const BLOCKS_IN_SECTION = 24;
+
+/**
+ * A long answer in pieces, so that neither we nor the browser go through what has not changed. `previous`: the sections
+ * of the same part before.
+ */
+export function markdownSectionsOf(
   blocks: readonly MarkdownBlock[],
   partKey: string,
-  surroundings: MarkdownSurroundings,
-): VNodeChild[] {
+  previous: readonly MarkdownSection[] = [],
+): MarkdownSection[] {
   assignHeadingAnchors(blocks);
   const keys = blockKeys(partKey, blocks);
-  return blocks.map((block, index) => {
-    const blockKey = keys[index]!;
-    return h(MarkdownBlockView, { key: blockKey, block, blockKey, surroundings });
-  });
+  const sections: MarkdownSection[] = [];
+  for (let start = 0; start < blocks.length; start += BLOCKS_IN_SECTION) {
+    const section = blocks
+      .slice(start, start + BLOCKS_IN_SECTION)
+      .map((block, index) => ({ block, key: keys[start + index]! }));
+    const before = previous[sections.length];
+    const isSame =
+      before?.length === section.length &&
+      section.every(({ block, key }, index) => before[index]!.block === block && before[index]!.key === key);
+    sections.push(isSame ? before : section);
+  }
+  return sections;
 }
+
+interface InSurroundings {
+  readonly surroundings: MarkdownSurroundings;
+}
+
+/** Neither a section nor a block is drawn again while its inputs are those of the time before. */
+export const MarkdownSectionView: FunctionalComponent<InSurroundings & { section: MarkdownSection }> = ({
+  section,
+  surroundings,
+}) =>
+  h(
+    'div',
+    { class: 'ui-prose' },
+    section.map(({ block, key }) => h(MarkdownBlockView, { key, block, blockKey: key, surroundings })),
+  );
+MarkdownSectionView.props = ['section', 'surroundings'];
+
+const MarkdownBlockView: FunctionalComponent<InSurroundings & { block: MarkdownBlock; blockKey: string }> = ({
+  block,
+  blockKey,
+  surroundings,
+}) => renderMarkdownBlock(block, blockKey, surroundings);
+MarkdownBlockView.props = ['block', 'blockKey', 'surroundings'];
 
 const plainTags = {
   paragraph: 'p',
@@ -66,7 +99,8 @@ export function renderMarkdownBlock(block: MarkdownBlock, key: string, surroundi
 
   switch (block.type) {
     case 'text':
-      return block.text;
+      if (block.text.length <= LONGEST_LINE) return block.text;
+      return codePartsOf(block.text).map(({ text }) => h('span', { class: 'text-part' }, text));
     case 'heading':
       return h(
         `h${block.depth}`,

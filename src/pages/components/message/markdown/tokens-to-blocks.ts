@@ -13,6 +13,8 @@ import type { MarkdownToken } from './markdown-lexer.ts';
 const DEEPEST = 60;
 const LONGEST_DIAGRAM = 50_000;
 const MOST_DIAGRAM_LINES = 1000;
+/** A longer list or table would hold up the page while it is drawn; it is shown as written. */
+const MOST_ROWS = 3000;
 
 type Formatting = Exclude<PlainContainerType, 'paragraph' | 'blockquote'> | 'strong';
 const formattingTags: Readonly<Record<string, Formatting>> = {
@@ -113,6 +115,7 @@ export function tokenToBlocks(
     case 'blockquote':
       return [{ type: 'blockquote', raw, children: blocks(known.tokens) }];
     case 'list': {
+      if (known.items.length > MOST_ROWS) return [{ type: 'code', raw, text: raw, closed: true }];
       const items = known.items.map((item): ListItem => ({
         type: 'listItem',
         raw: item.raw,
@@ -124,6 +127,7 @@ export function tokenToBlocks(
       return [{ type: 'list', raw, ordered: known.ordered, loose: known.loose, ...start, items }];
     }
     case 'table':
+      if (known.rows.length > MOST_ROWS) return [{ type: 'code', raw, text: raw, closed: true }];
       return [{ type: 'table', raw, header: known.header.map(cell), rows: known.rows.map((row) => row.map(cell)) }];
     case 'link': {
       const href = known.autolink ? known.href : withoutEntities(known.href);

@@ -39,8 +39,8 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
   let shownChange = 0;
   let latestPart: string | undefined;
   let latestStreamingPart: string | undefined;
-  /** Its text keeps the lexer busy for too long, so that it is left to the worker. */
-  let slowPart: string | undefined;
+  /** A text that keeps the lexer busy for too long is left to the worker, and then to the reader as it stands. */
+  let way: 'page' | 'worker' | 'plain' = 'page';
 
   function show(change: number, next: MarkdownDocument): void {
     if (document.value && next !== document.value) keepIdentities(next, document.value);
@@ -49,7 +49,7 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
   }
 
   function isForPage(source: string, partKey: string, options: MarkdownParseOptions): boolean {
-    if (partKey === slowPart) return false;
+    if (way === 'worker') return false;
     if (options.streaming) return unsettledLength(source, options, document.value) <= LONGEST_ON_PAGE;
     return source.length <= LONGEST_ON_PAGE || partKey !== latestStreamingPart;
   }
@@ -58,14 +58,18 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
     const { source, partKey, mode, streaming, allowHorizontalRules } = part;
     const options = { breaks: mode === 'reasoning', allowHorizontalRules, streaming };
     const change = ++latestChange;
-    if (partKey !== latestPart) document.value = undefined;
+    if (partKey !== latestPart) {
+      document.value = undefined;
+      way = 'page';
+    }
     latestPart = partKey;
     if (streaming) latestStreamingPart = partKey;
 
+    if (way === 'plain') return show(change, plainDocument(source));
     if (isForPage(source, partKey, options)) {
       const parsed = cache.parse(source, partKey, options, document.value, LONGEST_PAGE_PARSE);
       if (parsed) return show(change, parsed);
-      slowPart = partKey;
+      way = 'worker';
     }
     void parseInWorker(change, source, partKey, options);
   }
@@ -83,17 +87,16 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
     const parsed =
       result.status === 'parsed'
         ? reuseStablePrefix(result.document, document.value)
-        : parseWithoutWorker(source, partKey, options);
+        : parseWithoutWorker(source, options);
     show(change, cache.setParsed(source, partKey, options, parsed));
     await nextTick(onLate);
   }
 
-  function parseWithoutWorker(source: string, partKey: string, options: MarkdownParseOptions): MarkdownDocument {
+  function parseWithoutWorker(source: string, options: MarkdownParseOptions): MarkdownDocument {
     const parsed =
-      partKey === slowPart ? undefined : parseMarkdownWithin(LONGEST_PAGE_PARSE, source, options, document.value);
-    if (parsed) return parsed;
-    slowPart = partKey;
-    return plainDocument(source);
+      way === 'worker' ? undefined : parseMarkdownWithin(LONGEST_PAGE_PARSE, source, options, document.value);
+    if (!parsed) way = 'plain';
+    return parsed ?? plainDocument(source);
   }
 
   watch(() => [part.source, part.partKey, part.mode, part.streaming, part.allowHorizontalRules], update, {

@@ -1,0 +1,51 @@
+import type { Page } from 'playwright-core';
+import { withMarkdownPage } from './open-page.ts';
+
+const LENGTH = 100_000;
+/** At 200 increments a second. */
+const INCREMENT = 50;
+const LONG_FRAME_MS = 50;
+
+/** What a reader sees while a long answer streams in. On a busy computer only the last line says something of us. */
+export async function benchMarkdown(): Promise<void> {
+  await withMarkdownPage(async (page) => {
+    const stopTrace = await traceTasks(page);
+    const frames = await page.evaluate(
+      ({ length, increment }) => {
+        const { sample, stream } = window.markdown;
+        return stream(sample.repeat(Math.ceil(length / sample.length)).slice(0, length), increment);
+      },
+      { length: LENGTH, increment: INCREMENT },
+    );
+    const tasks = await stopTrace();
+    const long = frames.filter((frame) => frame > LONG_FRAME_MS);
+    console.log(`longest frame            ${Math.max(...frames).toFixed(0)} ms of ${frames.length} frames`);
+    console.log(`frames over ${LONG_FRAME_MS} ms        ${((100 * long.length) / frames.length).toFixed(1)} %`);
+    console.log(`longest work in a frame  ${Math.max(...tasks).toFixed(0)} ms of processor time`);
+  });
+}
+
+interface TraceEvent {
+  readonly name: string;
+  readonly pid: number;
+  readonly tid: number;
+  /** Processor time in microseconds. */
+  readonly tdur?: number;
+}
+
+/** The answer ends the recording and gives the processor time of every task that the page's thread has done. */
+async function traceTasks(page: Page): Promise<() => Promise<number[]>> {
+  const session = await page.context().newCDPSession(page);
+  const events: TraceEvent[] = [];
+  session.on('Tracing.dataCollected', ({ value }) => events.push(...(value as unknown as TraceEvent[])));
+  const traceConfig = { includedCategories: ['devtools.timeline', 'disabled-by-default-devtools.timeline'] };
+  await session.send('Tracing.start', { traceConfig, transferMode: 'ReportEvents' });
+  return async () => {
+    const complete = new Promise((resolve) => session.once('Tracing.tracingComplete', resolve));
+    await session.send('Tracing.end');
+    await complete;
+    const frame = events.find(({ name }) => name === 'FireAnimationFrame');
+    const tasks = events.filter(({ name, pid, tid }) => name === 'RunTask' && pid === frame?.pid && tid === frame.tid);
+    return tasks.map(({ tdur = 0 }) => tdur / 1000);
+  };
+}
