@@ -22,11 +22,7 @@ export function createHostChannel(line: PageLine): HostChannel {
     const message = decodeMessage(text);
     for (const [index, { listener }] of Array.from(receivers.get(message.channel) ?? []).entries()) {
       const { values } = index === 0 ? message : decodeMessage(text);
-      try {
-        listener(...values);
-      } catch (failure) {
-        reportLater(failure);
-      }
+      tell(listener, ...values);
     }
   });
 
@@ -47,9 +43,13 @@ export function createHostChannel(line: PageLine): HostChannel {
   };
 }
 
-/** Shows the failure as any uncaught one, without keeping the push from the other listeners. */
-function reportLater(failure: unknown): void {
-  setTimeout(() => {
-    throw failure;
-  });
+/** The failure of a listener shows as any uncaught one, and keeps the news from no other. */
+export function tell<Values extends unknown[]>(listener: (...values: Values) => void, ...values: Values): void {
+  try {
+    listener(...values);
+  } catch (failure) {
+    setTimeout(() => {
+      throw failure;
+    });
+  }
 }

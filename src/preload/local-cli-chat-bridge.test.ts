@@ -72,7 +72,13 @@ describe('sign-in', () => {
     expect(await bridge.recordRendererDiagnostic({ event: 'start', source: 'renderer' })).toStrictEqual(nothing);
 
     expect(await bridge.initializeAuthenticationState(signedIn)).toStrictEqual(nothing);
-    expect(host.receivers.size).toBe(0);
+    host.receivers.get('event')!({
+      schemaVersion: 1,
+      revision: 4,
+      type: 'session_index.invalidated',
+      indexRevision: 'r',
+    });
+    expect(heard).toEqual([]);
     unsubscribe();
   });
 
@@ -155,7 +161,7 @@ describe('sign-in', () => {
     push(change);
     expect(heard).toHaveLength(1);
     unsubscribe();
-    expect(host.receivers.size).toBe(0);
+    expect(host.receivers.has('unreadChanged')).toBe(false);
   });
 });
 

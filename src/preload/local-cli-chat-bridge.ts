@@ -4,10 +4,12 @@ import type { MethodsOf } from '#shared-types/catalogue.ts';
 import type { Codec } from '#shared-types/codec.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import { authenticationRequiredResult, invalidBridgeResponse, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import { localCliChatChannels as channels } from '#shared-types/local-cli-chat/operations.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
-import type { HostChannel } from './channel.ts';
+import { RepeatedItems, type ShortenedEvent } from '#shared-types/local-cli-chat/repeated-items.ts';
+import { type HostChannel, tell } from './channel.ts';
 
 /** What the host bound this page to. Each sign-in is an object of its own: late answers to an earlier one end nothing. */
 interface SignIn {
@@ -41,16 +43,37 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
   ) as MethodsOf<LocalCliChatChannels>;
 
   const subscription =
-    <Payload>(name: string, payload: Codec<Payload>) =>
-    (listener: (payload: Payload) => void): (() => void) => {
+    <News>(listen: (listener: (news: News) => void) => () => void) =>
+    (listener: (news: News) => void): (() => void) => {
       const subscribed = signIn;
       if (!subscribed) return () => undefined;
-      return host.on(channelOf('localCliChat', name), (pushed) => {
-        if (signIn !== subscribed) return;
-        const checked = payload.adopt(pushed);
-        if (checked.success) listener(checked.data);
+      return listen((news) => {
+        if (signIn === subscribed) listener(news);
       });
     };
+
+  const pushes =
+    <Payload>(name: string, payload: Codec<Payload>) =>
+    (listener: (payload: Payload, ...more: unknown[]) => void): (() => void) =>
+      host.on(channelOf('localCliChat', name), (pushed, ...more) => {
+        const checked = payload.adopt(pushed);
+        if (checked.success) listener(checked.data, ...more);
+      });
+
+  // Events build on those before them, so they are followed from the start, whoever listens.
+  const repeatedItems = new RepeatedItems();
+  const eventListeners = new Set<(event: UnifiedEvent) => void>();
+  pushes(
+    'event',
+    channels.event.payload,
+  )((shortened, given) => {
+    const event = repeatedItems.putBack([shortened, given] as ShortenedEvent);
+    [...eventListeners].forEach((listener) => tell(listener, event));
+  });
+  const listenToEvents = (listener: (event: UnifiedEvent) => void): (() => void) => {
+    eventListeners.add(listener);
+    return () => void eventListeners.delete(listener);
+  };
 
   const bridgeInputFile = async (file: File): Promise<BridgeInputFile> => {
     const bridgeFileId = crypto.randomUUID();
@@ -102,8 +125,8 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
 
     recordRendererDiagnostic: async () => succeeded(undefined),
 
-    subscribeEvents: subscription('event', channels.event.payload),
-    subscribeUnreadChanges: subscription('unreadChanged', channels.unreadChanged.payload),
-    subscribeNavigationTargets: subscription('navigationTarget', channels.navigationTarget.payload),
+    subscribeEvents: subscription(listenToEvents),
+    subscribeUnreadChanges: subscription(pushes('unreadChanged', channels.unreadChanged.payload)),
+    subscribeNavigationTargets: subscription(pushes('navigationTarget', channels.navigationTarget.payload)),
   };
 }

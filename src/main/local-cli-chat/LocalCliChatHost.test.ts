@@ -8,7 +8,9 @@ import type { Sender, ShellWindow } from '#desktop/index.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { channelOf } from '#shared-types/catalogue.ts';
 import { LocalCliOperationError, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import { localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import type { UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { createHostChannel } from '../../preload/channel.ts';
 import { createLocalCliChatBridge } from '../../preload/local-cli-chat-bridge.ts';
 import type { DocumentEnd } from '../desktop.ts';
@@ -251,6 +253,64 @@ test('news reach the page while it is signed in, without what it cannot read', a
   expect(listener.mock.calls).toEqual([[event]]);
   await signOut();
   expect(host.publish('event', event)).toBe(false);
+});
+
+test('a running turn is told whole, but an item crosses the line only when it is new to the document', async () => {
+  const { host, window, documentEnd, page, signIn } = start();
+  const push = vi.spyOn(window, 'push');
+  const heard: UnifiedEvent[] = [];
+  const listen = async () => {
+    await signIn();
+    page.subscribeEvents((event) => heard.push(event));
+  };
+  const items = ['one', 'two', 'three'].map((text): UnifiedContentItem => ({
+    itemId: text,
+    turnId: 't1',
+    status: 'completed',
+    type: 'plan',
+    text,
+  }));
+  const [one, two, three] = items as [UnifiedContentItem, UnifiedContentItem, UnifiedContentItem];
+  const tell = (...items: UnifiedContentItem[]) => {
+    const event = snapshotChange(items);
+    expect(host.publish('event', event)).toBe(true);
+    expect(heard.at(-1)).toEqual(event);
+    return ['one', 'two', 'three'].filter((text) => push.mock.lastCall![0].includes(`"text":"${text}"`));
+  };
+
+  await listen();
+  expect(tell(one, two)).toEqual(['one', 'two']);
+  expect(tell(one, two, three)).toEqual(['three']);
+  expect(tell(one, { ...two, status: 'failed' }, three)).toEqual(['two']);
+  expect(tell(one)).toEqual([]);
+  documentEnd.emit({ windowId: 1, reason: 'replaced' });
+  await settled();
+  await listen();
+  expect(tell(one)).toEqual(['one']);
+});
+
+const snapshotChange = (items: UnifiedContentItem[]): UnifiedEvent => ({
+  schemaVersion: 1,
+  revision: 1,
+  sequence: 1,
+  type: 'runtime.snapshot.changed',
+  session: SESSION,
+  runtimeInstanceId: 'r1',
+  snapshot: {
+    session: SESSION,
+    runtimeInstanceId: 'r1',
+    persistenceMode: 'persistent',
+    processState: 'running',
+    executionState: 'running',
+    presentationState: 'running',
+    queueState: 'running',
+    queue: [],
+    interactions: [],
+    permissionMode: 'ask',
+    sendability: { canSend: true },
+    currentTurn: { turnId: 't1', status: 'running', itemsView: 'full', items },
+    subagentTurns: [{ activityId: 'a1', turn: { turnId: 't2', status: 'running', itemsView: 'full', items: [] } }],
+  },
 });
 
 test('the page is asked for a new token before the one that the host holds expires', async () => {

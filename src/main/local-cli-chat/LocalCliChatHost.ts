@@ -4,7 +4,9 @@ import { channelOf, type PayloadOf, type StreamName } from '#shared-types/catalo
 import { type Codec, mended } from '#shared-types/codec.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import { errorResult, type ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import { localCliChatChannels, type LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import { RepeatedItems } from '#shared-types/local-cli-chat/repeated-items.ts';
 import * as results from '#shared-types/local-cli-chat/results.ts';
 import type { MainWindowAccess } from '../desktop.ts';
 import type { PageChannels } from '../page-channels.ts';
@@ -54,6 +56,8 @@ export class LocalCliChatHost {
   readonly #options: LocalCliChatHostOptions;
   readonly #guard: LocalCliAuthenticationGuard;
   readonly #leases: AuthorizationLeases;
+  /** What the shown document has got. */
+  readonly #repeatedItems = new RepeatedItems();
   #services: LocalCliChatServices | undefined;
   #stop: Promise<void> | undefined;
 
@@ -79,7 +83,10 @@ export class LocalCliChatHost {
       identify: (sender) => validateRequestSender(sender, mainWindow.current, isTrustedFrameUrl),
       collections,
     });
-    mainWindow.onDocumentEnd(({ windowId }) => void this.#guard.closeWindow(windowId));
+    mainWindow.onDocumentEnd(({ windowId }) => {
+      this.#repeatedItems.forget();
+      void this.#guard.closeWindow(windowId);
+    });
   }
 
   /** To be called once, when everything behind the operations is there. */
@@ -122,12 +129,14 @@ export class LocalCliChatHost {
     const window = mainWindow.current;
     if (!window || !this.#guard.isWindowAuthorized(window.id)) return false;
     try {
-      const checked = mended<unknown>(localCliChatChannels[stream].payload, news);
-      return checked !== undefined && mainWindow.push(channelOf('localCliChat', stream), checked);
+      const [carried, ...given] = stream === 'event' ? this.#repeatedItems.leaveOut(news as UnifiedEvent) : [news];
+      const checked = mended<unknown>(localCliChatChannels[stream].payload, carried);
+      if (checked !== undefined && mainWindow.push(channelOf('localCliChat', stream), checked, ...given)) return true;
     } catch {
       reportDiagnosticCode('event_publication_failed');
-      return false;
     }
+    this.#repeatedItems.forget();
+    return false;
   }
 
   /** Ends every sign-in and every agent, or gives up waiting for them. Never fails. */

@@ -88,13 +88,14 @@ export class TemporarySessionRegistry {
     return structuredClone(record);
   }
 
+  /** The snapshot is kept as it is: nobody changes one that was told. */
   observe(accountId: string, { session, persistenceMode, contextUsage, currentTurn }: RuntimeSnapshot): void {
     const record = this.#active(accountId, session);
     if (!record || persistenceMode !== 'ephemeral') return;
-    if (contextUsage) record.contextUsage = structuredClone(contextUsage);
+    if (contextUsage) record.contextUsage = contextUsage;
     if (currentTurn) {
       const known = record.turns.findIndex(({ turnId }) => turnId === currentTurn.turnId);
-      record.turns.splice(known < 0 ? record.turns.length : known, 1, structuredClone(currentTurn));
+      record.turns.splice(known < 0 ? record.turns.length : known, 1, currentTurn);
     }
     record.updatedAt = this.#time();
   }
@@ -170,7 +171,7 @@ export class TemporarySessionRegistry {
     const record = this.#find(accountId, session);
     if (!record) return undefined;
     const { session: own, title, workingDirectory, createdAt, updatedAt, state, turns, contextUsage } = record;
-    return structuredClone({
+    return {
       session: own,
       persistenceMode: 'ephemeral',
       temporaryState: state,
@@ -179,9 +180,9 @@ export class TemporarySessionRegistry {
       workingDirectory,
       createdAt,
       updatedAt,
-      turns,
+      turns: [...turns],
       ...(contextUsage && { contextUsage }),
-    });
+    };
   }
 
   /** Stands in front of the stored histories. */

@@ -50,7 +50,7 @@ export class UnifiedEventReducer implements SessionReducer {
   }
 
   getSnapshot(): RuntimeSnapshot {
-    return structuredClone(this.#snapshot.publish());
+    return this.#snapshot.publish();
   }
 
   apply(input: RuntimeInput): UnifiedEvent[] {
