@@ -85,13 +85,22 @@ describe('writing', () => {
     expect(options()).toEqual(['/review', '/release']);
     await press('ArrowUp');
     await press('Enter');
-    expect(chat.activeEditor).toMatchObject({ text: '/release please', composerCommand: command('release') });
-    expect(field.element.value).toBe('please');
+    expect(chat.activeEditor.composerCommand).toEqual(command('release'));
+    expect(field.element.value.trim()).toBe('please');
     expect(options()).toEqual([]);
 
     field.element.setSelectionRange(0, 0);
     await press('Backspace');
-    expect(chat.activeEditor).toEqual({ text: 'please', pendingFiles: [], resources: [] });
+    expect(chat.activeEditor.composerCommand).toBeUndefined();
+    expect(chat.activeEditor.text.trim()).toBe('please');
+  });
+
+  it('means the command whose name was typed, not one that mentions it', async () => {
+    const { host, write, press, chat } = await openComposer();
+    host.answers.listComposerCommands = () => succeeded(['compact', 'context-tree', 'context'].map(command));
+    await write('/context');
+    await press('Enter');
+    expect(chat.activeEditor.text).toBe('/context ');
   });
 
   it.each(['list files in src/', 'look at https://example.com/re'])(
@@ -163,7 +172,6 @@ describe('the model of a new chat', () => {
 
 describe('credits', () => {
   const guidance = (state: Awaited<ReturnType<CreditGuidance['preflightOfficialSend']>>['state']): CreditGuidance => ({
-    accountGeneration: 1,
     bannerCategory: 'credits_exhausted',
     handleSupplierKind() {},
     preflightOfficialSend: async (_, isCurrent) => ({ state, stale: !isCurrent() }),

@@ -9,7 +9,6 @@ import type { ModelOption } from './model-groups.ts';
 /** What the composer needs of billing, which says in a banner why a plan does not pay. */
 export interface CreditGuidance {
   readonly bannerCategory: string | null;
-  readonly accountGeneration: number;
   handleSupplierKind(kind: 'official' | 'custom'): void;
   preflightOfficialSend(accountId: string, isCurrent: () => boolean): Promise<PreflightResult>;
 }
@@ -36,13 +35,11 @@ export function useCreditPreflight(
     const [credits, asked, { userId }] = [guidance(), target(), auth];
     if (!credits || asked?.supplier.supplierKind !== 'official') return true;
     if (userId === null) return false;
-    const { accountGeneration, bannerCategory } = credits;
-    const isCurrent = (): boolean =>
-      auth.userId === userId &&
-      credits.accountGeneration === accountGeneration &&
-      target()?.model.modelId === asked.model.modelId &&
-      target()?.supplier.supplierId === asked.supplier.supplierId;
-    const { state, stale } = await credits.preflightOfficialSend(userId, isCurrent);
+    const { bannerCategory } = credits;
+    const { state, stale } = await credits.preflightOfficialSend(userId, () => {
+      const { supplier, model } = target() ?? {};
+      return supplier?.supplierId === asked.supplier.supplierId && model?.modelId === asked.model.modelId;
+    });
     if (stale) return false;
     const hint = hints[state];
     if (hint) uiToast.warn(translate(hint));
