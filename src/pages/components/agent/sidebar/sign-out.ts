@@ -1,7 +1,6 @@
 import { useAuthStore } from '#pages/auth/index.ts';
-import { apiClient } from '#pages/client/index.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { useAccountSelfServiceStore } from '#pages/stores/account-self-service.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 export async function confirmSignOut(): Promise<void> {
@@ -12,7 +11,8 @@ export async function confirmSignOut(): Promise<void> {
     confirmTone: 'danger',
     async onConfirm() {
       try {
-        await signOut();
+        await useAccountSelfServiceStore().backendLogout();
+        await useAuthStore().logout();
         uiToast.success(translate('profile.logoutSuccess'));
       } catch (error) {
         uiToast.error((error instanceof Error && error.message) || translate('error.operationFailedRetry'));
@@ -20,13 +20,4 @@ export async function confirmSignOut(): Promise<void> {
       }
     },
   });
-}
-
-/** The user can leave this computer whether or not the service can be reached. */
-async function signOut(): Promise<void> {
-  await Promise.allSettled([
-    apiClient.post('/account-self-service/logout'),
-    getPlatformAdapter().cancelDesktopFileOperationsForLogout(),
-  ]);
-  await useAuthStore().logout();
 }
