@@ -1,36 +1,7 @@
-/** What the local chat shows of the user's plan, credits and notices. Each part of the program gives what it keeps. */
+/** What the sidebar shows of the account beside plan and credits. Each part of the program gives what it keeps. */
 import { shallowReactive, type Component } from 'vue';
-import { useAccountSelfServiceStore } from '#pages/stores/account-self-service.ts';
-import { useCreditGuidanceStore } from '#pages/stores/credit-guidance.ts';
-import { useSubscriptionStore } from '#pages/stores/subscription.ts';
-import type { CreditGuidance } from '../composer/index.ts';
-
-export interface UsageWindow {
-  readonly enabled: boolean;
-  readonly usedPercent?: number | null;
-  readonly reached?: boolean;
-}
 
 export interface AccountServices {
-  credits(): {
-    readonly creditSummary: {
-      readonly fiveHourWindow?: UsageWindow | null;
-      readonly monthlyWindow?: UsageWindow | null;
-      readonly promoTotalQuota?: number | null;
-    } | null;
-    /** The balance, in words. */
-    readonly accountCreditsText: string;
-    loadCreditSummary(): Promise<unknown>;
-  };
-  subscription(): {
-    readonly currentSubscription: { readonly planType: string; readonly currentPeriodEnd?: string | null } | null;
-    readonly plans: readonly { readonly planType: string; readonly displayName?: string }[];
-    fetchCurrentSubscription(): Promise<unknown>;
-    fetchPlans(): Promise<unknown>;
-  };
-  creditGuidance(): CreditGuidance & {
-    readonly bannerCategory: 'never_paid' | 'credits_exhausted' | 'plan_expired' | null;
-  };
   notifications(): NotificationSource;
   /** Shows plans to choose from; open while its `modelValue` is true. */
   readonly PlanSelectDialog: Component;
@@ -64,11 +35,7 @@ export interface NotificationSource {
   markVisibleRead(): Promise<unknown>;
 }
 
-const services = shallowReactive<Partial<AccountServices>>({
-  credits: useAccountSelfServiceStore,
-  subscription: useSubscriptionStore,
-  creditGuidance: useCreditGuidanceStore,
-});
+const services = shallowReactive<Partial<AccountServices>>({});
 
 /** Called once by each owner; stores are given as the functions that find them. */
 export const provideAccountServices = (given: Partial<AccountServices>): void => void Object.assign(services, given);
@@ -78,7 +45,6 @@ export const useAccountServices = (): Readonly<Partial<AccountServices>> => serv
 /** Dialogs of the account that several places open. */
 export const accountDialogs = shallowReactive({ plans: false, plansTitle: '', promotion: false });
 
-/** Only where there are plans to show. */
 export function openPlans(plansTitle = ''): void {
   Object.assign(accountDialogs, { plans: true, plansTitle });
 }

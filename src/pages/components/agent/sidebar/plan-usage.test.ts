@@ -1,8 +1,14 @@
 import { expect, it } from 'vitest';
-import type { UsageWindow } from './account-services.ts';
+import type { UsageWindow } from '#pages/stores/account-self-service-api.ts';
 import { planUsage } from './plan-usage.ts';
 
-const used = (usedPercent: number, more: Partial<UsageWindow> = {}) => ({ enabled: true, usedPercent, ...more });
+const used = (usedPercent: number, more: Partial<UsageWindow> = {}) => ({
+  enabled: true,
+  usedPercent,
+  reached: false,
+  resetAt: null,
+  ...more,
+});
 
 it.each([
   { name: 'the fuller window', five: used(60), month: used(75), shows: ['monthlyLabel', '75%', false] },

@@ -1,11 +1,18 @@
-import type { AccountServices, UsageWindow } from './account-services.ts';
+import type { CreditSummary, UsageWindow } from '#pages/stores/account-self-service-api.ts';
 
 const FREE = 'free';
 /** From here on the user is offered more. */
 const NEARLY_USED_UP = 90;
 
-type Subscription = Pick<ReturnType<AccountServices['subscription']>, 'currentSubscription' | 'plans'>;
-type Credits = Pick<ReturnType<AccountServices['credits']>, 'creditSummary' | 'accountCreditsText'>;
+interface Credits {
+  readonly creditSummary: Pick<CreditSummary, 'fiveHourWindow' | 'monthlyWindow' | 'promoTotalQuota'> | null;
+  /** The balance. */
+  readonly accountCreditsText: string;
+}
+interface Subscription {
+  readonly currentSubscription: { readonly planType: string } | null;
+  readonly plans: readonly { readonly planType: string; readonly displayName?: string }[];
+}
 
 export function planNameOf({ currentSubscription, plans }: Subscription): string {
   const planType = currentSubscription?.planType ?? FREE;
