@@ -157,7 +157,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       else if (!following.value) return;
       else if (turnId !== formerTurnId || waiting !== formerWaiting) aim('end');
       // The answer stays where it is read while its files and its footer appear below.
-      else if (status !== formerStatus) aim(lastWords());
+      else if (status !== formerStatus && status === 'completed') aim(lastWords() ?? 'end');
     },
   );
   watch(sessionKey, settle, { flush: 'post' });
