@@ -1,0 +1,122 @@
+import { describe, expect, it } from 'vitest';
+import { headingAnchor, assignHeadingAnchors } from './headings.ts';
+import { isMarkdownBlock, type MarkdownBlock, type MarkdownDocument } from './markdown-document.ts';
+import { parseMarkdownDocument, parseMarkdownWithin, reuseStablePrefix } from './parse-markdown.ts';
+
+const whole = { breaks: false, allowHorizontalRules: true, streaming: false };
+const growing = { ...whole, streaming: true };
+const parse = (source: string, options = whole): readonly MarkdownBlock[] =>
+  parseMarkdownDocument(source, options).blocks;
+const childrenOf = (block?: MarkdownBlock) => (block && 'children' in block ? block.children : []);
+
+describe('markdown becomes blocks', () => {
+  it.each([
+    ['**结论：**中文', { type: 'strong', compatibility: 'cjkStrong', children: [{ type: 'text', text: '结论：' }] }],
+    ['**Note:** next', { type: 'strong', children: [{ text: 'Note:' }] }],
+    ['\\( a+b \\) holds', { type: 'math', expression: 'a+b', display: false }],
+    ['$a+b$ stays', { type: 'text', text: '$a+b$ stays' }],
+    ['<b>word</b>', { type: 'strong', raw: '<b>word</b>', children: [{ text: 'word' }] }],
+    ['x <b class="x">word</b>', { type: 'text', text: 'x ' }],
+    ['<BR/> x', { type: 'lineBreak' }],
+    ['A &amp; B &lt;c&gt;', { type: 'text', text: 'A & B <c>' }],
+    [
+      ':codex-file-citation{path="/tmp/out/report.pdf" purpose="output"}',
+      { type: 'link', href: '/tmp/out/report.pdf', fileCitation: true, children: [{ text: 'report.pdf' }] },
+    ],
+    [':codex-file-citation{path="/a" purpose="input"}', { type: 'text' }],
+  ])('%s', (source, expected) => {
+    expect(childrenOf(parse(source)[0])[0]).toMatchObject(expected);
+  });
+
+  it.each([
+    ['$$\na\n\nb\n$$\n', { type: 'math', expression: 'a\n\nb', display: true, raw: '$$\na\n\nb\n$$\n' }],
+    ['```mermaid\na', { type: 'code', language: 'mermaid', closed: false }],
+    ['```mermaid\na\n```', { type: 'mermaid', source: 'a' }],
+    [`\`\`\`mermaid\n${'a\n'.repeat(1001)}\`\`\``, { type: 'code', closed: true }],
+    ['~~~math\nx\n~~~', { type: 'math', expression: 'x', display: true }],
+    ['3. a\n4. b', { type: 'list', ordered: true, start: 3 }],
+    ['- [x] done\n\n- rest', { items: [{ task: true, checked: true, children: [{ type: 'paragraph' }] }, {}] }],
+    ['<script>alert(1)</script>', { type: 'text', text: '<script>alert(1)</script>' }],
+  ])('%j', (source, expected) => {
+    expect(parse(source)[0]).toMatchObject(expected);
+  });
+
+  it('leaves out the rules that nobody wants', () => {
+    expect(parse('a\n\n---\n\nb', { ...whole, allowHorizontalRules: false }).map(({ type }) => type)).toEqual([
+      'paragraph',
+      'paragraph',
+    ]);
+  });
+
+  it('gives every heading an anchor of its own', () => {
+    const headings = parse('# Intro\n# Intro\n> ## Intro\n\n# Hello, World!\n# ?!');
+    assignHeadingAnchors(headings);
+    const anchors = [headings[0], headings[1], childrenOf(headings[2])[0], headings[3], headings[4]];
+    expect(anchors.map((heading) => heading?.type === 'heading' && headingAnchor(heading))).toEqual([
+      'intro',
+      'intro-1',
+      'intro-2',
+      'hello-world',
+      'section',
+    ]);
+  });
+});
+
+describe('a text that grows', () => {
+  const answer = [
+    '# Title\n\nSome **bold** text, a [link](https://a.b) and `code`.\n\n',
+    '1. one\n\n2. two\n   more\n\n3. three\n\n> quote\n> more\n\n',
+    '```ts\nconst a = 1;\n\nlet b;\n```\n\nText\nheading\n---\n\n- a\n  - b\n\n  para\n- c\n\n',
+    '| a | b |\n|---|---|\n| 1 | 2 |\n\n$$\nx\n\ny\n$$\n\n<b>\n\nbold\n\n</b>\n\n\r\nEnd \\(a\\)\r\n\r\n***\n\nlast\n',
+  ].join('');
+
+  it('means at every length what it means as a whole', () => {
+    let document: MarkdownDocument | undefined;
+    for (let length = 1; length <= answer.length; length++) {
+      const source = answer.slice(0, length);
+      document = parseMarkdownDocument(source, growing, document);
+      expect(document.blocks, source).toEqual(parse(source));
+    }
+  });
+
+  it('keeps the blocks that are finished', () => {
+    const before = parseMarkdownDocument('one\n\ntwo', growing);
+    const after = parseMarkdownDocument('one\n\ntwo and more\n\nthree', growing, before);
+    expect(after.stablePrefixLength).toBe(1);
+    expect(after.blocks[0]).toBe(before.blocks[0]);
+  });
+
+  it('links what stood there before its address came', () => {
+    const before = parseMarkdownDocument('See [docs].\n\nEnd', growing);
+    const source = 'See [docs].\n\nEnd\n\n[docs]: https://a.b';
+    const after = reuseStablePrefix(parseMarkdownDocument(source, whole), before);
+    expect(after.stablePrefixLength).toBe(0);
+    expect(after.blocks[0]).toMatchObject({ children: [{}, { type: 'link', href: 'https://a.b' }, {}] });
+  });
+});
+
+describe('a text made to do harm', () => {
+  it('is given up when it takes too long', () => {
+    expect(parseMarkdownWithin(20, '**a。**'.repeat(5000), whole)).toBeUndefined();
+  });
+
+  it.each(['>'.repeat(30_000), '> - '.repeat(2000), '- a\n'.repeat(5000), '<b>'.repeat(5000), '[a]('.repeat(300)])(
+    'is shown, whatever it nests: %.8s',
+    (source) => {
+      const blocks = parse(source);
+      expect(blocks.length).toBeGreaterThan(0);
+      expect(blocks.every(isMarkdownBlock)).toBe(true);
+    },
+  );
+});
+
+it.each([
+  { type: 'text', raw: 'a', text: 'a', extra: 1 },
+  { type: 'heading', raw: '', depth: 7, children: [] },
+  { type: 'strong', raw: '', children: [], compatibility: 'other' },
+  { type: 'table', raw: '', header: [{ align: 'top', children: [] }], rows: [] },
+  { type: 'listItem', raw: '', task: false, checked: false, children: [] },
+  { type: 'paragraph', raw: '', children: [{ type: 'text', raw: '' }] },
+])('refuses a block that is none: $type', (block) => {
+  expect(isMarkdownBlock(block)).toBe(false);
+});
