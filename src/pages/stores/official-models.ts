@@ -91,13 +91,12 @@ export function useModelDefinitions() {
   };
 }
 
-/** Ends the sign-in's part. What is on the screen stays until the next reading. */
-export function resetModelDefinitions(): void {
+/** What is on the screen stays until the next reading. */
+onAccountEnd(() => {
   latest = undefined;
   served = null;
   knownSpecifications = [];
-}
-onAccountEnd(resetModelDefinitions);
+});
 
 function load(force: boolean): Promise<boolean> {
   const signIn = latest?.signIn;
