@@ -11,6 +11,9 @@ import { useLocalCliWorkspaceSidebar } from './workspace-sidebar.ts';
 
 const CHAT = '/local-cli-chat';
 
+type Place = 'skills' | 'plugins';
+const pathOf = (place: Place): string => `/local-cli-${place}`;
+
 /** Tells a failure, unless the user has chosen something else meanwhile. */
 export function reportFailure(result: ResultEnvelope<unknown>): boolean {
   if (result.ok || result.error.code === 'session_selection_superseded') return result.ok;
@@ -80,8 +83,8 @@ export function useSidebarActions() {
     },
     /** The dialog belongs to the composer of the chat page. */
     addProject: () => (auth.isAuthenticated ? router.push({ path: CHAT, query: { newProject: '1' } }) : login.open()),
-    navigate: (section: 'skills' | 'plugins') =>
-      auth.isAuthenticated ? router.push(`/local-cli-${section}`) : login.open(`/local-cli-${section}`),
+    canNavigate: (place: Place) => router.resolve(pathOf(place)).matched.length > 0,
+    navigate: (place: Place) => (auth.isAuthenticated ? router.push(pathOf(place)) : login.open(pathOf(place))),
     openSession: ({ session, operationId }: SidebarSessionRow) =>
       open(session ? chat.selectSession({ session }) : chat.openPendingChat(operationId!)),
     deleteSession,
