@@ -88,7 +88,7 @@ export function withCommand(editor: ComposerEditor, command: ComposerCommand): C
   const { composerCommand: former, ...content } = omit(withoutError(editor), 'staleComposerCommandInvocation');
   const { text } = content;
   const written = former && beginsWith(text, former.invocation) ? text.slice(former.invocation.length + 1) : text;
-  const rest = written.replace(/(^|\s)\/[^\s/]*$/, '');
+  const rest = written.replace(/(^|\s)\/[^\s/]*$/, '$1');
   return { ...content, text: `${command.invocation} ${rest}`, composerCommand: command };
 }
 
