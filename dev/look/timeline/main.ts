@@ -58,9 +58,22 @@ const requests: InteractionRequest[] = [
 
 await applyInitialSkin();
 const request = ref<InteractionRequest>();
+/** While messages are chosen for a picture. */
+const chosen = ref<readonly string[]>();
+const toggle = (blockId: string): void => {
+  const others = chosen.value?.filter((id) => id !== blockId) ?? [];
+  chosen.value = others.length === chosen.value?.length ? [...others, blockId] : others;
+};
 const app = createApp(() =>
   h('main', { style: 'display: flex; flex-direction: column; height: 100vh' }, [
-    h(LocalCliHistoryTimeline, { creditsExhaustedGuidanceEnabled: true, creditGuidancePlanName: 'Pro' }),
+    h(LocalCliHistoryTimeline, {
+      creditsExhaustedGuidanceEnabled: true,
+      creditGuidancePlanName: 'Pro',
+      shareMode: chosen.value !== undefined,
+      shareSelectedBlockIds: chosen.value,
+      onShareConversation: (blockId: string) => (chosen.value = [blockId]),
+      onToggleShareBlock: toggle,
+    }),
     request.value &&
       h('div', { class: 'ui-col ui-bench' }, [
         h(LocalCliInteractionPanel, { request: request.value, key: request.value.interactionId }),
