@@ -74,19 +74,19 @@ test('an answer stays where it is while it is found to be one, and when its turn
 
     const seen = new Set<number>();
     const messages = document.getElementsByClassName('local-cli-markdown-content');
-    const painted = new MessageChannel();
-    painted.port1.onmessage = () => seen.add(Math.round(messages[messages.length - 1]!.getBoundingClientRect().bottom));
-    let isWatching = true;
-    const watch = () => {
-      painted.port2.postMessage(undefined);
-      if (isWatching) requestAnimationFrame(watch);
-    };
-    watch();
+    // Observers hear of a new size last before a frame is painted, and this one after those of the page.
+    const probe = document.body.appendChild(document.createElement('div'));
+    probe.style.cssText = 'position: fixed; height: 1px';
+    const observer = new ResizeObserver(() => {
+      seen.add(Math.round(messages[messages.length - 1]!.getBoundingClientRect().bottom));
+      requestAnimationFrame(() => (probe.style.width = `${(probe.clientWidth % 2) + 1}px`));
+    });
+    observer.observe(probe);
     change('final');
     await pause(500);
     host.finish(session);
     await pause(500);
-    isWatching = false;
+    observer.disconnect();
     return [...seen];
   });
   expect(Math.max(...places) - Math.min(...places)).toBeLessThanOrEqual(1);
