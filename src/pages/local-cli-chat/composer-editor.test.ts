@@ -35,9 +35,9 @@ test('a refused file is named and keeps nothing else out', () => {
 describe('a command', () => {
   test.for([
     ['/rev', '/review '],
-    ['look at this /rev', '/review look at this'],
+    ['look at this /rev', '/review look at this '],
     ['list files in src/', '/review list files in src/'],
-    ['/other and this /re', '/review and this'],
+    ['/other and this /re', '/review and this '],
   ])('takes the place of what was typed for it: %s', ([text, expected]) => {
     const other = { ...review, invocation: '/other' };
     const former = text!.startsWith('/other') ? { composerCommand: other } : {};
