@@ -100,8 +100,12 @@ export class ExecutionSelections {
 
   setPermissionMode(session: SessionRef, permissionMode: PermissionMode): void {
     const record = this.#options.recordOf(session);
-    if (record) record.permission.requestForNextTurn(permissionMode);
-    else this.#inactive.set(sessionHostKey(session), { ...this.inactive(session), permissionMode });
+    if (!record) {
+      this.#inactive.set(sessionHostKey(session), { ...this.inactive(session), permissionMode });
+      return;
+    }
+    record.permission.requestForNextTurn(permissionMode);
+    record.runtime?.permissionModeChosen?.();
   }
 
   async changeExecutionSelection(session: SessionRef, wanted: SelectionChoice, caller: Caller): Promise<VoidResult> {

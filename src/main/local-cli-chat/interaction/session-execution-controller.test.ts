@@ -298,6 +298,16 @@ it('follows the account in its permission mode, except where a paired browser ha
   expect(modes()).toEqual(['full_access', 'auto_safe']);
 });
 
+it('tells the agent that a permission mode was chosen, also when it is the one of before', async () => {
+  const { agent, controller } = await atWork();
+  const permissionModeChosen = vi.fn();
+  Object.assign(agent, { permissionModeChosen });
+  for (const permissionMode of ['full_access', 'ask', 'ask'] as const) {
+    controller.setPermissionMode({ session, permissionMode });
+  }
+  expect(permissionModeChosen).toHaveBeenCalledTimes(3);
+});
+
 // ---- The end of sessions ----
 
 it('deletes a session only at rest, and lets nobody start it meanwhile', async () => {

@@ -160,6 +160,11 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     this.#parts.request.onPermissionModeConfirmed(this.runtimeInstanceId, mode);
   }
 
+  /** "Allow for the session" may have made Claude Code freer than the mode it was given. */
+  permissionModeChosen(): void {
+    this.#permissionMode.doubt();
+  }
+
   interrupt(): Promise<void> {
     return this.#claude.interruptCurrentTurn();
   }

@@ -95,11 +95,19 @@ it('sets the permission mode again after a change that was not confirmed', async
   await turnEnded();
   await expect(send(runtime, 'say: a', 'full_access')).rejects.toThrow('permission_mode_confirmation_mismatch');
   await expect(send(runtime, 'say: a', 'ask')).rejects.toThrow('permission_mode_confirmation_mismatch');
-  const modes = recorded.flatMap((entry) => {
-    const { request } = ((entry as JsonObject).payload ?? {}) as { request?: JsonObject };
-    return request?.subtype === 'set_permission_mode' ? [request.mode] : [];
-  });
-  expect(modes).toEqual(['bypassPermissions', 'default']);
+  expect(sentModes(recorded)).toEqual(['bypassPermissions', 'default']);
+});
+
+it('sets the permission mode that the user has chosen again, as he may have allowed more for the session', async () => {
+  const { runtime, recorded, turnEnded } = await launch({ answer: { kind: 'permission', decision: 'allow_session' } });
+  await send(runtime, 'run: ls');
+  await turnEnded();
+  await send(runtime, 'say: a');
+  await turnEnded();
+  expect(sentModes(recorded)).toEqual([]);
+  runtime.permissionModeChosen?.();
+  await send(runtime, 'say: b');
+  expect(sentModes(recorded)).toEqual(['default']);
 });
 
 it('lists servers that are switched off', async () => {
@@ -183,3 +191,9 @@ it('reaches other providers through the model bridge, as long as that runs', asy
     await expect(launch({ credential, options: { localModelBridge } })).rejects.toMatchObject({ errorInfo });
   }
 });
+
+const sentModes = (recorded: readonly object[]): unknown[] =>
+  recorded.flatMap((entry) => {
+    const { request } = ((entry as JsonObject).payload ?? {}) as { request?: JsonObject };
+    return request?.subtype === 'set_permission_mode' ? [request.mode] : [];
+  });
