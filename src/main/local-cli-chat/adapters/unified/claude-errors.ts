@@ -74,9 +74,5 @@ function distinctLines(texts: readonly unknown[]): string | undefined {
 }
 
 /** The error of a turn that has failed with this evidence. */
-export function claudeTurnError(message: string, { code, context }: ClaudeErrorEvidence): UnifiedError {
-  const error = normalizeErrorReport({ message, code, context, source: 'protocol' });
-  if (context.nativeReason !== 'prompt_too_long') return error;
-  // The service refuses a full context like any bad request. Only the end of the turn tells them apart.
-  return { ...error, category: 'context_limit', code: 'context_limit_exceeded', message: 'context_limit_exceeded' };
-}
+export const claudeTurnError = (message: string, { code, context }: ClaudeErrorEvidence): UnifiedError =>
+  normalizeErrorReport({ message, code, context, source: 'protocol' });

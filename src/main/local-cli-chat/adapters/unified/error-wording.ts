@@ -1,5 +1,6 @@
 /** What the wording of a failure tells, where the agents give no code for it. */
 import type { ErrorCategory, UnifiedErrorContext } from '#shared-types/local-cli-chat/errors.ts';
+import { isContextFull } from './native-error-normalizer.ts';
 
 /** Where a failure was seen. */
 export type ErrorSource = 'protocol' | 'tool';
@@ -43,7 +44,7 @@ export function policyOfWording(
   }
   if (isToolSchemaConflict(text, isBadRequest)) return { category: 'tool', code: 'tool_schema_conflict' };
   if (CONTEXT_LIMIT.test(text)) return { category: 'context_limit', code: 'context_limit_exceeded' };
-  if (isBadRequest || UNSUPPORTED_IMAGE_TYPE.test(text)) {
+  if ((isBadRequest && !isContextFull(nativeReason)) || UNSUPPORTED_IMAGE_TYPE.test(text)) {
     return { category: 'protocol', code: 'upstream_invalid_request' };
   }
   return undefined;

@@ -39,6 +39,14 @@ test.each<[string, NativeErrorReport, string]>([
     claude({ nativeSubtype: 'error_during_execution', nativeReason: 'prompt_too_long' }),
     'context_limit_exceeded native_reason',
   ],
+  [
+    'a full context that the service refuses like any bad request',
+    {
+      ...claude({ nativeReason: 'prompt_too_long', httpStatus: 400 }, 'API Error: 400 Prompt is too long'),
+      code: 'invalid_request',
+    },
+    'context_limit_exceeded native_reason',
+  ],
   ['only that subtype', claude({ nativeSubtype: 'error_during_execution' }), 'turn_execution_failed native_subtype'],
   [
     'a context that fills up again and again',

@@ -115,13 +115,17 @@ export function normalizeNativeError({
   }
   if (reason !== undefined && reason !== 'completed') {
     const policy = isClaudeStopReason(reason) ? claudeStopReasonPolicies[reason] : unmapped;
-    // The service may well have named an error as well, but only because the context filled up again and again.
-    if (reason === 'rapid_refill_breaker') evidence.unshift(['native_reason', policy]);
+    // The service may well have named an error as well, but only because the context was full.
+    if (isContextFull(reason)) evidence.unshift(['native_reason', policy]);
     else evidence.push(['native_reason', policy]);
   }
   const decisive = evidence.find(([, policy]) => policy !== unmapped && policy !== failedSomehow) ?? evidence[0];
   return decisive && { ...decisive[1], normalizationSource: decisive[0] };
 }
+
+/** The service refuses a full context like any bad request. Only the end of the turn tells them apart. */
+export const isContextFull = (nativeReason: string | undefined): boolean =>
+  nativeReason === 'rapid_refill_breaker' || nativeReason === 'prompt_too_long';
 
 function policyOfCode(code: string, source: UnifiedErrorContext['nativeSource']): ErrorPolicy {
   if (source !== 'claude' && isCodexNativeErrorCode(code)) return codexNativeErrorPolicies[code];
