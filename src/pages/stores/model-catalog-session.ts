@@ -2,11 +2,13 @@ import { onScopeDispose } from 'vue';
 import type { Ticket } from '#app-shared/base/scope.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
+import { startPolling } from '#pages/kit/poller.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/model-catalog-source.ts';
 import { useModelProvidersStore } from './model-providers.ts';
 import { synchronizeOfficialModelCatalog } from './official-models.ts';
 
 const refreshInterval = 60_000;
+const retryInterval = 20_000;
 
 /**
  * Gives the chat its models and follows the service's own ones whenever the user comes back to the window. Answers what
@@ -20,11 +22,22 @@ export function useModelCatalogSession(): () => Promise<void> {
 
   provideModelCatalog(() => {
     const { supported, snapshot, error, initialize } = useModelProvidersStore();
-    return { supported, snapshot, error, initialize, synchronizeOfficialModelCatalog };
+    return { supported, snapshot, error, initialize, synchronizeOfficialModelCatalog: synchronizeIfPossible };
   });
 
-  async function synchronize(force: boolean): Promise<void> {
-    if (auth.userId) await synchronizeOfficialModelCatalog(auth.userId, auth.localCliAuthenticationGeneration, force);
+  /** While the service cannot be reached, the user's own providers go on working. */
+  async function synchronizeIfPossible(
+    ...signIn: Parameters<typeof synchronizeOfficialModelCatalog>
+  ): Promise<boolean> {
+    if (await synchronizeOfficialModelCatalog(...signIn)) return true;
+    const providers = useModelProvidersStore();
+    const isLoaded = providers.snapshot !== null || (await providers.initialize());
+    return isLoaded && providers.snapshot!.suppliers.some(({ models }) => models.length > 0);
+  }
+
+  async function synchronize(force: boolean): Promise<boolean> {
+    const { userId, localCliAuthenticationGeneration: generation } = auth;
+    return !userId || synchronizeOfficialModelCatalog(userId, generation, force);
   }
 
   async function refresh(): Promise<void> {
@@ -44,9 +57,10 @@ export function useModelCatalogSession(): () => Promise<void> {
 
   return async () => {
     const account = accountTicket();
-    await synchronize(false);
+    const isSynchronized = await synchronize(false);
     if (!account.isCurrent) return;
     loaded = account;
+    if (!isSynchronized) startPolling(() => synchronize(true), { interval: retryInterval });
     await useModelProvidersStore().initialize();
   };
 }
