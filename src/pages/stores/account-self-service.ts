@@ -9,7 +9,7 @@ import { deriveSubscriptionCard } from './subscription-card.ts';
 import type { AccountProfile } from './user.ts';
 
 /** While the service still settles the credits: from each answer to the next read. */
-export const creditRepollDelays: readonly number[] = [1_500, 3_000, 5_000, 8_000, 12_000];
+const creditRepollDelays: readonly number[] = [1_500, 3_000, 5_000, 8_000, 12_000];
 
 /** What the signed-in user sees and changes of the own account: profile, devices and credits. */
 export const useAccountSelfServiceStore = defineStore('accountSelfService', () => {
@@ -211,5 +211,5 @@ export const useAccountSelfServiceStore = defineStore('accountSelfService', () =
 const finite = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
-export const formatCreditNumber = (value: unknown): string =>
+const formatCreditNumber = (value: unknown): string =>
   finite(value)?.toLocaleString(undefined, { maximumFractionDigits: 2 }) ?? '--';

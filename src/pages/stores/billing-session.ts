@@ -28,7 +28,8 @@ export function useBillingSession() {
     { immediate: true, flush: 'sync' },
   );
 
-  function followPlan(): void {
+  function readAgain(): void {
+    void credits.request();
     void subscription.fetchCurrentSubscription();
     void useSubscriptionUpgradeStore().handleSubscriptionUpgradeChanged();
   }
@@ -39,15 +40,12 @@ export function useBillingSession() {
     await persist(() => subscriptionHub.start().then(() => true), isWanted);
     if (!isWanted()) return;
     subscriptionHub.on('OnUsageSummaryChanged', () => void credits.request());
-    subscriptionHub.on('OnSubscriptionChanged', followPlan);
+    subscriptionHub.on('OnSubscriptionChanged', readAgain);
     subscriptionHub.on(
       'OnCredentialChanged',
       (change) => void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(change),
     );
-    subscriptionHub.onReconnected(() => {
-      void credits.request();
-      followPlan();
-    });
+    subscriptionHub.onReconnected(readAgain);
   }
 
   /** A paying user must not be taken for one without a plan because the service was busy for a moment. */

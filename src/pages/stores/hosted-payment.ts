@@ -30,7 +30,7 @@ function isPaymentPage(url: URL, hosts: PaymentHosts): boolean {
 const privateAddress = /^(10\.\d+|172\.(1[6-9]|2\d|3[01])|192\.168)\.\d+\.\d+$/;
 
 /** The URL parser has brought every way to write an address to the plain one. */
-export const isLocalPaymentHost = (host: string): boolean =>
+const isLocalPaymentHost = (host: string): boolean =>
   ['localhost', '127.0.0.1', '[::1]', globalThis.location?.hostname].includes(host) || privateAddress.test(host);
 
 const uuid = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i;
