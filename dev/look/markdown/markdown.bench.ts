@@ -6,8 +6,8 @@ const LENGTH = 100_000;
 const INCREMENT = 50;
 const LONG_FRAME_MS = 50;
 
-/** What a reader sees while a long answer streams in. On a busy computer only the last line says something of us. */
-export async function benchMarkdown(): Promise<void> {
+/** What a reader sees while a long answer streams in. On a busy computer only the last figure says something of us. */
+export async function benchMarkdown(report: (what: string, ratio: number, goal?: number) => void): Promise<void> {
   await withMarkdownPage(async (page) => {
     const stopTrace = await traceTasks(page);
     const frames = await page.evaluate(
@@ -19,9 +19,8 @@ export async function benchMarkdown(): Promise<void> {
     );
     const tasks = await stopTrace();
     const long = frames.filter((frame) => frame > LONG_FRAME_MS);
-    console.log(`longest frame            ${Math.max(...frames).toFixed(0)} ms of ${frames.length} frames`);
-    console.log(`frames over ${LONG_FRAME_MS} ms        ${((100 * long.length) / frames.length).toFixed(1)} %`);
-    console.log(`longest work in a frame  ${Math.max(...tasks).toFixed(0)} ms of processor time`);
+    report(`frames over ${LONG_FRAME_MS} ms while 100 kB of markdown stream in, of all`, long.length / frames.length);
+    report(`processor time of the longest one, of ${LONG_FRAME_MS} ms`, Math.max(...tasks) / LONG_FRAME_MS, 1);
   });
 }
 

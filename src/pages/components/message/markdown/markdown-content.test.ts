@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { LocalCliMarkdownContent } from './index.ts';
 
@@ -95,4 +97,24 @@ it('shows a long final text although there is no worker', async () => {
   expect(view.emitted('content-rendered')).toBeDefined();
   const reason = { event: 'local_cli_markdown_worker_disabled', reason: 'construction_failed' };
   expect(recordRendererDiagnostic).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(reason));
+});
+
+it('shows a picture that the agent made, and frees it', async () => {
+  const view = show('![Chart](out/chart.png)');
+  expect(view.text()).toBe('Chart');
+  const data = { status: 'available', bytes: new Uint8Array([1]), mimeType: 'image/png' };
+  const readLocalImage = vi.fn(async () => ({ ok: true, data }));
+  Object.assign(useLocalCliChatStore(), { readLocalImage });
+  HTMLImageElement.prototype.decode = async () => {};
+  const revoke = vi.spyOn(URL, 'revokeObjectURL');
+  const file = { resourceId: 'a', kind: 'image', name: 'chart.png', localPath: '/work/out/chart.png' } as const;
+  const resources: ResourceDescriptor[] = [{ ...file, preview: 'image', availability: 'available' }];
+  await view.setProps({ resources });
+  await flushPromises();
+  expect(readLocalImage).toHaveBeenCalledExactlyOnceWith('/work/out/chart.png', undefined);
+  const url = view.get('img').attributes('src');
+  expect(url).toMatch(/^blob:/);
+  await view.get('img').trigger('error');
+  expect(view.text()).toBe('Chart');
+  expect(revoke).toHaveBeenCalledExactlyOnceWith(url);
 });

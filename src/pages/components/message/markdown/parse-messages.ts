@@ -9,7 +9,7 @@ import {
   variant,
   type Infer,
 } from '#shared-types/codec.ts';
-import { markdownBlocks, type MarkdownDocument, type MarkdownParseOptions } from './markdown-document.ts';
+import { markdownBlocks, type MarkdownDocument } from './markdown-document.ts';
 
 const text = textValue(Infinity);
 const boolean = booleanValue();
@@ -21,9 +21,7 @@ export const parseRequestCodec = defineCodec(
     options: record({ breaks: boolean, allowHorizontalRules: boolean, streaming: boolean }),
   }),
 );
-export interface MarkdownParseRequest extends Infer<typeof parseRequestCodec> {
-  readonly options: MarkdownParseOptions;
-}
+export interface MarkdownParseRequest extends Infer<typeof parseRequestCodec> {}
 
 export const parseReplyCodec = defineCodec(
   variant('status', {
