@@ -15,6 +15,7 @@ import { PendingRequests } from './pending-requests.ts';
 import { asTreeRoot, isAlive, stopProcessTree } from './process-tree.ts';
 import { runProgram } from './run-program.ts';
 import { openWithoutLink, readBounded, realPathWithin } from './safe-files.ts';
+import { StartedProgram } from './started-program.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -135,6 +136,23 @@ describe('processes', () => {
     expect(await stopProcessTree(child, { graceMs: 200 })).toBe(true);
     expect(isAlive(grandchild)).toBe(false);
   });
+
+  test.skipIf(process.platform === 'win32')(
+    'a command in a group of its own goes with the agent that runs it',
+    async () => {
+      const agent = `const {pid}=require("child_process").spawn("sleep",["60"],{detached:true});console.log(pid);process.stdin.on("end",()=>process.exit()).resume()`;
+      for (const end of ['close', 'kill'] as const) {
+        const program = new StartedProgram(process.execPath, ['-e', agent], { cwd: folder, env: process.env });
+        const command = await new Promise<number>((resolve) =>
+          program.child.stdout.once('data', (data: Buffer) => resolve(Number(data))),
+        );
+        expect(isAlive(command)).toBe(true);
+        await program[end]();
+        // An ended orphan counts as alive until the system's first process has noticed.
+        await expect.poll(() => isAlive(command), { timeout: 10_000 }).toBe(false);
+      }
+    },
+  );
 });
 
 describe('lines', () => {

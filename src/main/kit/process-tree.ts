@@ -1,4 +1,5 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { promisify } from 'node:util';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { errorCode } from './errors.ts';
 
@@ -7,6 +8,8 @@ import { errorCode } from './errors.ts';
  * group of its own.
  */
 export const asTreeRoot = { detached: process.platform !== 'win32', windowsHide: true } as const;
+
+const LIST_LIMIT_MS = 2000;
 
 export function isAlive(pid: number): boolean {
   try {
@@ -27,6 +30,24 @@ export function signalTree(pid: number, signal: NodeJS.Signals | 0): boolean {
   } catch (error) {
     return errorCode(error) === 'EPERM';
   }
+}
+
+/**
+ * The further process groups in the tree of a child started with `asTreeRoot`: a shell gives some commands one of their
+ * own. Only to be learned while the child lives; afterwards nobody knows who started them.
+ */
+export async function groupsBelow(pid: number): Promise<number[]> {
+  if (process.platform === 'win32') return [];
+  const list = promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { timeout: LIST_LIMIT_MS });
+  const table = await list.catch(() => ({ stdout: '' }));
+  const processes = table.stdout
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/).map(Number));
+  const below = (parent: number): number[][] =>
+    processes.filter(([, itsParent]) => itsParent === parent).flatMap((one) => [one, ...below(one[0]!)]);
+  const isRoot = processes.some(([id, , group]) => id === pid && group === pid);
+  return isRoot ? [...new Set(below(pid).map(([, , group]) => group!))].filter((group) => group !== pid) : [];
 }
 
 export interface StopOptions {

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
-import { asTreeRoot, stopProcessTree } from './process-tree.ts';
+import { asTreeRoot, groupsBelow, signalTree, stopProcessTree } from './process-tree.ts';
 
 export interface ProcessEnd {
   exitCode: number | null;
@@ -45,15 +45,31 @@ export class StartedProgram {
   }
 
   /** Asks it to end by closing its input, and ends it when it does not. */
-  async close(): Promise<void> {
-    this.child.stdin.end();
-    await boundedWait(this.ended, CLOSE_MS, { clock: this.#clock }).catch(() => this.kill());
+  close(): Promise<void> {
+    const limit = boundedWait(this.ended, CLOSE_MS, { clock: this.#clock });
+    const hasEnded = limit.then(() => true).catch(() => false);
+    return this.#endWithCommands(async () => {
+      this.child.stdin.end();
+      if (!(await hasEnded)) await this.kill();
+    });
   }
 
-  async kill(): Promise<void> {
-    void stopProcessTree(this.child, { graceMs: 0 });
-    await boundedWait(this.ended, KILL_MS, { clock: this.#clock }).catch(() => {
-      throw new Error('process_tree_exit_timeout');
+  kill(): Promise<void> {
+    return this.#endWithCommands(async () => {
+      void stopProcessTree(this.child, { graceMs: 0 });
+      await boundedWait(this.ended, KILL_MS, { clock: this.#clock }).catch(() => {
+        throw new Error('process_tree_exit_timeout');
+      });
     });
+  }
+
+  /** The agents run each command in a process group of its own, which does not go with theirs. */
+  async #endWithCommands(end: () => Promise<void>): Promise<void> {
+    const groups = this.child.pid === undefined ? [] : await groupsBelow(this.child.pid);
+    try {
+      await end();
+    } finally {
+      for (const group of groups) signalTree(group, 'SIGKILL');
+    }
   }
 }
