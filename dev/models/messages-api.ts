@@ -72,11 +72,15 @@ const ERROR_TYPES: Record<number, string> = {
   529: 'overloaded_error',
 };
 
+/** Files and pictures follow the message in texts of their own. */
+const ATTACHMENT = /^(@\/|\[Image: source: )/;
+
 const event = (type: string, content = {}): StreamEvent => ({ name: type, data: { type, ...content } });
 
 function typedText(content: MessagesRequest['messages'][number]['content']): string | undefined {
-  const texts = typeof content === 'string' ? [content] : content.map(({ text = '' }) => text);
-  return texts.map(withoutReminders).findLast(Boolean);
+  const parts = typeof content === 'string' ? [content] : content.map(({ text = '' }) => text);
+  const texts = parts.map(withoutReminders).filter(Boolean);
+  return texts.findLast((text) => !ATTACHMENT.test(text)) ?? texts.at(-1);
 }
 
 function wholeMessage({ model, inputTokens }: Question, answer: Answer) {
