@@ -1,0 +1,51 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { readdirSync, readFileSync } from 'node:fs';
+import { createInterface } from 'node:readline';
+import { chromium, type Page } from 'playwright-core';
+import type { Surroundings } from './surroundings.ts';
+
+export interface RunningProgram {
+  process: ChildProcess;
+  page: Page;
+  /** What the host has written. */
+  log: string[];
+  /** Settles with the exit code. */
+  ended: Promise<number | null>;
+}
+
+/** The program as `npm start` runs it, with its window on the display of its own. */
+export async function startProgram(surroundings: Surroundings, profile: string): Promise<RunningProgram> {
+  const { environment, service } = surroundings;
+  const options = [`--profile=${profile}`, `--service=${service.origin}`, '--json', '--debug-port=0'];
+  const child = spawn(process.execPath, ['scripts/program.ts', ...options], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: environment,
+  });
+  const log: string[] = [];
+  const ended = once(child, 'close').then(([code]) => code as number | null);
+  const ready = new Promise<{ debugPort: number }>((resolve, reject) => {
+    createInterface(child.stderr).on('line', (line) => log.push(line));
+    createInterface(child.stdout).on('line', (line) => {
+      if (line.startsWith('{"event":"ready"')) resolve(JSON.parse(line) as { debugPort: number });
+      else log.push(line);
+    });
+    void ended.then(() => reject(new Error(`It did not start: ${log.join('\n')}`)));
+  });
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${(await ready).debugPort}`);
+  return { process: child, page: browser.contexts()[0]!.pages()[0]!, log, ended };
+}
+
+/** The command lines of what the program has started: all of it got its home folder. */
+export function processesOf(profile: string): string[] {
+  const read = (pid: string, file: string): string => {
+    try {
+      return readFileSync(`/proc/${pid}/${file}`, 'utf8').replaceAll('\0', ' ');
+    } catch {
+      return '';
+    }
+  };
+  return readdirSync('/proc')
+    .filter((pid) => /^\d+$/.test(pid) && read(pid, 'environ').includes(`HOME=${profile}/home `))
+    .map((pid) => read(pid, 'cmdline'));
+}

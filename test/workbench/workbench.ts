@@ -1,0 +1,85 @@
+import { type Locator, type Page } from 'playwright-core';
+import type { Surroundings } from './surroundings.ts';
+
+/** What a user does in the window, in English. */
+export class Workbench {
+  readonly page: Page;
+  readonly #surroundings: Surroundings;
+
+  constructor(page: Page, surroundings: Surroundings) {
+    this.page = page;
+    this.#surroundings = surroundings;
+  }
+
+  part(skinId: string, options: { hasText?: string | RegExp; has?: Locator } = {}): Locator {
+    return this.page.locator(`[data-skin-id="${skinId}"]`, options);
+  }
+
+  get composer(): Locator {
+    return this.part('localCliDraftComposer-input');
+  }
+
+  get conversation(): Locator {
+    return this.part('localCliHistoryTimeline-root');
+  }
+
+  /** The turns of the open conversation, oldest first. */
+  get turns(): Locator {
+    return this.part('localCliHistoryTimeline-local-cli-history-turn');
+  }
+
+  get question(): Locator {
+    return this.part('localCliInteractionPanel-local-cli-interaction-panel');
+  }
+
+  session(name: string | RegExp): Locator {
+    return this.part('localCliWorkspaceSidebar-session', { hasText: name });
+  }
+
+  async signIn(email: string): Promise<void> {
+    await this.part('localCliWorkspaceSidebar-login').click();
+    const panel = this.part('loginPanel-body');
+    await panel.locator('input[type=email]').fill(email);
+    await panel.getByRole('checkbox').check();
+    await this.part('loginPanel-sendCodeButton').click();
+    const digits = this.part('loginView-login-panel-otp-inputs-input');
+    await digits.first().waitFor();
+    await digits.first().pressSequentially(this.#surroundings.signInCode(email) ?? 'no code was sent');
+    await this.part('loginView-loginBtn').click();
+    await this.part('localCliWorkspaceSidebar-account').waitFor();
+    await this.page.waitForFunction(() => localStorage.getItem('varlune_auth'));
+  }
+
+  /** The language menu belongs to the rail of the online workspace. */
+  async speakEnglish(): Promise<void> {
+    await this.page.evaluate(() => localStorage.setItem('varlune_locale', 'en'));
+    await this.page.reload();
+    await this.part('localCliWorkspaceSidebar-newChat', { hasText: 'New chat' }).waitFor();
+  }
+
+  async openProject(folder: string): Promise<void> {
+    this.#surroundings.choosePath(folder);
+    await this.part('localCliProjectPicker-trigger').click();
+    await this.part('localCliProjectPicker-new').click();
+    await this.part('localCliNewProjectDialog-directory').click();
+    await this.part('localCliNewProjectDialog-directory', { hasText: folder }).waitFor();
+    await this.part('localCliNewProjectDialog-root').getByRole('button', { name: 'Save' }).click();
+    await this.part('localCliNewProjectDialog-root').waitFor({ state: 'detached' });
+  }
+
+  async chooseModel(group: string, model: string): Promise<void> {
+    await this.part('localCliExecutionSelector-trigger').click();
+    await this.part('localCliExecutionSelector-group', { hasText: group }).click();
+    await this.part('localCliExecutionSelector-model', { hasText: model }).click();
+    await this.part('localCliExecutionSelector-trigger', { hasText: model }).waitFor();
+  }
+
+  /** The lines are what the model plays, one answer each. */
+  async send(...lines: string[]): Promise<void> {
+    await this.composer.fill(lines.join('\n'));
+    await this.composer.press('Enter');
+    await this.page.waitForFunction(
+      () => document.querySelector<HTMLTextAreaElement>('[data-skin-id="localCliDraftComposer-input"]')?.value === '',
+    );
+  }
+}
