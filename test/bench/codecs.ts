@@ -2,6 +2,7 @@
 import { Ajv } from 'ajv';
 import { z } from 'zod';
 import { unifiedEventCodec, workspaceSnapshotResultCodec } from '#shared-types/local-cli-chat/codecs.ts';
+import type { Report } from './report.ts';
 import type { RuntimeSnapshot, UnifiedContentItem, UnifiedEvent } from '#shared-types/local-cli-chat/codecs.ts';
 
 const session = { vendorType: 'claude_code', nativeSessionId: '0d9ad0f5-7a1c-4c5e-9d4e-6f1f8a8b2c11' } as const;
@@ -179,7 +180,7 @@ const snapshot = z.strictObject({
   }),
 });
 
-export function benchCodecs(): void {
+export function benchCodecs(report: Report): void {
   const ajv = new Ajv({ strict: false });
   const cases = [
     { name: 'text increment', sample: textEvent, ours: unifiedEventCodec, theirs: event },
@@ -195,11 +196,9 @@ export function benchCodecs(): void {
       zod: () => theirs.safeParse(value).success,
       ajv: () => compiled(value),
     });
-    const ratio = (theirTime: number, ourTime: number) => (theirTime / ourTime).toFixed(1);
-    console.log(
-      `${name}: ${ratio(times.zod, times.adopting)} times as fast as zod ` +
-        `(${ratio(times.zod, times.copying)} with a copy), ${ratio(times.ajv, times.adopting)} times ajv`,
-    );
+    report(`checking a ${name}, beside zod`, times.adopting / times.zod, 0.5);
+    report(`checking and copying a ${name}, beside zod`, times.copying / times.zod, 1);
+    report(`checking a ${name}, beside compiled ajv`, times.adopting / times.ajv);
   }
 }
 

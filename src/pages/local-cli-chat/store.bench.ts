@@ -9,7 +9,7 @@ const INCREMENTS_A_FRAME = 50;
 const ROUNDS = 15;
 
 /** What a piece of streaming text costs in a short and in a long conversation, with a view that draws every frame. */
-export async function benchChatStore(): Promise<void> {
+export async function benchChatStore(report: (what: string, ratio: number, goal?: number) => void): Promise<void> {
   const kinds = [
     { name: '100 items', stored: 100, running: 10, times: [] as number[] },
     { name: '10,000 items', stored: 10_000, running: 10, times: [] as number[] },
@@ -23,7 +23,7 @@ export async function benchChatStore(): Promise<void> {
   const [short, ...long] = kinds;
   for (const { name, times } of long) {
     const ratio = median(times) / median(short!.times);
-    console.log(`  a piece of text in a conversation of ${name}, against one of ${short!.name}: ${ratio.toFixed(2)} x`);
+    report(`adding text in the page's store to ${name}, beside ${short!.name}`, ratio, 2);
   }
 }
 

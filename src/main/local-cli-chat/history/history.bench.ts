@@ -8,6 +8,7 @@ import { SessionOwnershipStore } from './session-ownership.ts';
 
 const SESSIONS = 5000;
 const MESSAGES = 10_000;
+const FIRST_PAGE_MS = 300;
 /** A host that stands still for longer is felt in the window. */
 const LONGEST_PAUSE_MS = 50;
 
@@ -15,7 +16,7 @@ const idOf = (number: number): string => `00000000-0000-4000-8000-${String(numbe
 const longSession = { vendorType: 'claude_code', nativeSessionId: idOf(SESSIONS) } as const;
 
 /** Listing many sessions and opening a long one, beside plainly reading the same files. */
-export async function benchHistory(): Promise<void> {
+export async function benchHistory(report: (what: string, ratio: number, goal?: number) => void): Promise<void> {
   const home = await mkdtemp(join(tmpdir(), 'history-bench-'));
   const folder = join(home, 'projects', '-work');
   const claudeMessages = new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: home } });
@@ -44,8 +45,10 @@ export async function benchHistory(): Promise<void> {
     };
     await claudeMessages.listSessions();
     const plainly = await measure(readAll);
-    report(`index of ${SESSIONS} sessions`, await measure(() => index.reload()), plainly);
-    report('first page after that', await measure(firstPage), plainly);
+    const indexed = await measure(() => index.reload());
+    report(`listing ${SESSIONS} sessions, beside reading their files`, indexed.durationMs / plainly.durationMs);
+    const listed = await measure(firstPage);
+    report(`their first page after that, of ${FIRST_PAGE_MS} ms`, listed.durationMs / FIRST_PAGE_MS, 1);
 
     const parse = async (): Promise<unknown[]> => {
       const text = await readFile(join(folder, `${longSession.nativeSessionId}.jsonl`), 'utf8');
@@ -57,7 +60,9 @@ export async function benchHistory(): Promise<void> {
     const open = () => operations.listMessages({ session: longSession, itemsView: 'full' }, undefined, 'me');
     const opened = await open();
     if (!opened.ok || opened.data.turns.length !== MESSAGES / 4) throw new Error('The session does not read back');
-    report(`session of ${MESSAGES} messages`, await measure(open), await measure(parse));
+    const [ours, parsed] = [await measure(open), await measure(parse)];
+    report(`opening a session of ${MESSAGES} messages, beside parsing its file`, ours.durationMs / parsed.durationMs);
+    report(`standstill of the host meanwhile, of ${LONGEST_PAUSE_MS} ms`, ours.longestPauseMs / LONGEST_PAUSE_MS, 1);
   } finally {
     await claudeMessages.close();
     await rm(home, { recursive: true });
@@ -67,12 +72,6 @@ export async function benchHistory(): Promise<void> {
 interface Measurement {
   durationMs: number;
   longestPauseMs: number;
-}
-
-function report(name: string, ours: Measurement, plain: Measurement): void {
-  const ratio = (ours.durationMs / plain.durationMs).toFixed(2);
-  const pause = Math.round((100 * ours.longestPauseMs) / LONGEST_PAUSE_MS);
-  console.log(`${name}: ${ratio} times reading the files, longest pause ${pause} % of what is allowed`);
 }
 
 /** The fastest of a few runs, which other programs have disturbed least. */

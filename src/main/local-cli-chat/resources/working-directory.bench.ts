@@ -15,7 +15,9 @@ const run = promisify(execFile);
 const session = { vendorType: 'claude_code', nativeSessionId: 'bench' } as const;
 
 /** Opening the folder of a session with git's marks, beside what git alone takes to tell them. */
-export async function benchWorkingDirectory(): Promise<void> {
+export async function benchWorkingDirectory(
+  report: (what: string, ratio: number, goal?: number) => void,
+): Promise<void> {
   const home = await realpath(await mkdtemp(join(tmpdir(), 'tree-bench-')));
   const repository = join(home, 'repository');
   try {
@@ -36,8 +38,7 @@ export async function benchWorkingDirectory(): Promise<void> {
     const askGit = () => run('git', ['status', '--porcelain=v1', '-z', '--untracked-files=all'], { cwd: repository });
     const files = FIRST_LEVEL + FOLDERS * FILES_IN_FOLDER;
     const [ours = 0, gits = 0] = await fastest(open, askGit);
-    const ratio = (ours / gits).toFixed(2);
-    console.log(`${FIRST_LEVEL} entries of a repository with ${files} files: ${ratio} times git status`);
+    report(`${FIRST_LEVEL} entries of a repository with ${files} files, beside git status`, ours / gits, 1.5);
   } finally {
     await rm(home, { recursive: true });
   }

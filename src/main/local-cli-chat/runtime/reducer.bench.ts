@@ -4,13 +4,11 @@ import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { BatchingEventOutlet } from './event-outlet.ts';
 import { newReducer } from './testing/folded-session.ts';
 
-export async function benchReducer(): Promise<void> {
+export async function benchReducer(report: (what: string, ratio: number, goal?: number) => void): Promise<void> {
   for (const isOneTurn of [true, false]) {
     const ratio = millisecondsOfLast100(10_000, isOneTurn) / millisecondsOfLast100(100, isOneTurn);
     const where = isOneTurn ? 'one turn' : 'many turns';
-    console.log(
-      `  an event of the last of 10,000 items in ${where}, against one of the first 100: ${ratio.toFixed(2)} x`,
-    );
+    report(`folding an event after 10,000 items in ${where}, beside one after 100`, ratio, 1.5);
   }
 }
 

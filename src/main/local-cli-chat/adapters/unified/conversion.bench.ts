@@ -3,17 +3,17 @@ import { classifyClaudeEvent } from '../claude/claude-events.ts';
 import type { JsonObject } from '../../../kit/json.ts';
 import { ClaudeEventConverter } from './claude-event-converter.ts';
 
-export async function benchConversion(): Promise<void> {
+export async function benchConversion(report: (what: string, ratio: number, goal?: number) => void): Promise<void> {
   for (const isOneTurn of [true, false]) {
-    print(
-      `an event after 10,000 items in ${isOneTurn ? 'one turn' : 'many turns'}, against one after 100`,
+    report(
+      `converting an event after 10,000 items in ${isOneTurn ? 'one turn' : 'many turns'}, beside one after 100`,
       ratio((items) => millisecondsOfEvents(items, isOneTurn), 10_000, 100),
+      1.5,
     );
   }
-  print('a word after 100 kB of the same text, against one after 5 kB', ratio(millisecondsOfWords, 20_000, 1000));
+  const growth = ratio(millisecondsOfWords, 20_000, 1000);
+  report('converting a word after 100 kB of the same text, beside one after 5 kB', growth, 1.5);
 }
-
-const print = (what: string, value: number): void => console.log(`  ${what}: ${value.toFixed(2)} x`);
 
 /** Of the fastest runs, taken in turns: what the collector and the compiler do in between does not count. */
 function ratio(measure: (amount: number) => number, large: number, small: number): number {
