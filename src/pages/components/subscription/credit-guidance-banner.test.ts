@@ -1,0 +1,17 @@
+// @vitest-environment happy-dom
+import { mount } from '@vue/test-utils';
+import { expect, it } from 'vitest';
+import { CreditGuidanceBanner } from './index.ts';
+
+const time = '2026-12-26T15:00:00Z';
+it.each([
+  [{ category: 'never_paid' }, /Subscribe to start/, ['Enter code', 'View plans']],
+  [{ category: 'credits_exhausted', limitScope: 'weekly', planName: 'Pro' }, /credits for your Pro plan/, ['Upgrade']],
+  [{ category: 'credits_exhausted', limitScope: 'five_hour', resetAt: time }, /resets at Dec 26/, ['Upgrade']],
+  [{ category: 'plan_expired', expiresAt: time }, /Expires: Dec 26, 2026/, ['Renew']],
+  [{ category: 'network_error', titleOverride: 'Offline' }, /^Offline/, []],
+] as const)('the banner for %o', (props, told, buttons) => {
+  const banner = mount(CreditGuidanceBanner, { props });
+  expect(banner.text()).toMatch(told);
+  expect(banner.findAll('button').map((button) => button.text())).toEqual(buttons);
+});
