@@ -69,10 +69,10 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
 
   function returnTo({ turnId, offset }: ReadingPlace, element: HTMLElement): void {
     const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
-    if (!turn) return;
-    element.scrollTop = turn.offsetTop + offset;
+    // It may still be on its way, or have left the history.
+    element.scrollTop = turn ? turn.offsetTop + offset : element.scrollHeight;
     following.value = isNearEnd(element);
-    if (following.value) aim('end');
+    if (turn && following.value) aim('end');
   }
 
   function lastWords(): LastWords | undefined {
