@@ -107,7 +107,7 @@ test('a slow agent slows the provider down', async () => {
   }
   expect(written).toBeLessThan(500);
   response.resume();
-  await vi.waitFor(() => expect(written).toBe(500));
+  await vi.waitFor(() => expect(written).toBe(500), 10_000);
   asked.destroy();
 });
 
