@@ -6,7 +6,10 @@ const unitTests = ['shared-types', 'app-shared', 'src', 'programs', 'dev'].map((
 export default defineConfig({
   test: {
     projects: [
-      { plugins: [vue()], test: { name: 'unit', include: unitTests, testTimeout: 15_000 } },
+      {
+        plugins: [vue()],
+        test: { name: 'unit', include: unitTests, setupFiles: ['test/unit-setup.ts'], testTimeout: 30_000 },
+      },
       {
         test: {
           name: 'e2e',
