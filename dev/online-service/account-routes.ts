@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto';
+import { guideRoutes } from './guide-routes.ts';
 import type { Device } from './records/account.ts';
 import { newStamp } from './records/ids.ts';
 import { type AccountCall, type Routes, ServiceError } from './routes.ts';
@@ -23,6 +24,8 @@ export const accountRoutes = (tokens: Tokens): Routes<AccountCall> => ({
       throw new ServiceError(409, 'App:Workspace:ConcurrencyConflict');
     return Object.assign(workspace, { name, concurrencyStamp: newStamp() });
   },
+
+  ...guideRoutes,
 
   'GET /user-device': ({ account }) => account.devices,
   'POST /user-device/enroll'({ account }, enrolment: Pick<Device, 'machineId' | 'deviceName' | 'os'>) {

@@ -2,13 +2,6 @@ import type { AccountCall, Routes } from './routes.ts';
 
 /** What a program asks for when it starts, and a new account has none of. */
 export const emptyRoutes: Routes<AccountCall> = {
-  'GET /connectors/configuration': () => ({
-    catalogVersion: '1',
-    bindingRevision: 1,
-    stale: false,
-    connectors: [],
-    enabledConnectorIds: [],
-  }),
   'GET /plugin-catalog': () => ({ items: [] }),
   'GET /recommended-skill-catalog': () => ({ items: [] }),
   'GET /notifications': () => ({ items: [] }),

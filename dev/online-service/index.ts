@@ -5,6 +5,7 @@ import { routeMatcher } from '../kit/route-pattern.ts';
 import { type ReceivedRequest, startStandIn } from '../kit/stand-in-server.ts';
 import { accountRoutes } from './account-routes.ts';
 import { createTestCertificates } from './certificates.ts';
+import { connectorRoutes, mcpRoutes } from './connector-routes.ts';
 import { emptyRoutes } from './empty-routes.ts';
 import { Hubs } from './hubs.ts';
 import { modelRoutes } from './model-routes.ts';
@@ -77,6 +78,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
 
   const openRoutes = routeTable<ServiceCall>({
     ...signInRoutes(tokens, onSignInCode),
+    ...mcpRoutes((key) => [...accounts.values()].some(({ apiKey }) => apiKey === key)),
     [`GET ${REST_BASE}/client-version/check`]: ({ query }) => updateFor(query.get('current_version') ?? '', release),
     [`POST ${REST_BASE}/diagnostics/support-bundle`]({ headers }) {
       const isMachine = headers.authorization?.startsWith('Bearer machine-');
@@ -90,6 +92,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     ...modelRoutes,
     ...subscriptionRoutes,
     ...upgradeRoutes,
+    ...connectorRoutes,
     ...emptyRoutes,
   });
 
@@ -99,7 +102,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     answer(request, response) {
       const { method, path, query, headers, body } = request;
       if (hubs.isFor(path)) return hubs.answer(request, response, signedIn(request)?.id);
-      const call = { query, headers, modelsUrl, hubs, paymentLink };
+      const call = { query, headers, origin: standIn.origin, modelsUrl, hubs, paymentLink };
       return inServiceFrame(() => {
         const open = openRoutes(method, path);
         if (open) return open.route({ ...call, parameters: open.parameters }, body as never);

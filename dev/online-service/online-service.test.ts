@@ -1,3 +1,5 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import { HttpTransportType, HubConnectionBuilder, LogLevel } from '@microsoft/signalr';
 import { Agent, fetch as fetchWith } from 'undici';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
@@ -100,6 +102,34 @@ test('an upgrade is paid on its page and moves the account to the new plan', asy
   });
 });
 
+test('a connector is bound once, and answers the real client of its protocol', async () => {
+  const { access_token: token } = service.signIn(EMAIL);
+  const id = 'tikhub:reddit';
+  const bind = () =>
+    call(`/connectors/${encodeURIComponent(id)}/binding`, {
+      token,
+      method: 'PUT',
+      body: { enabled: true, expectedRevision: 1, expectedCatalogVersion: '1' },
+    });
+  const { body } = await bind();
+  expect(body).toMatchObject({ bindingRevision: 2, enabledConnectorIds: [id] });
+  expect(await bind()).toMatchObject({ status: 409, body: { error: { code: 'App:Connector:RevisionConflict' } } });
+
+  const [reddit] = body.connectors as { runtime: { url: string } }[];
+  const connect = async (key: string): Promise<Client> => {
+    const client = new Client({ name: 'test', version: '1' });
+    const headers = { authorization: `Bearer ${key}` };
+    await client.connect(new StreamableHTTPClientTransport(new URL(reddit!.runtime.url), { requestInit: { headers } }));
+    return client;
+  };
+  await expect(connect('another')).rejects.toThrow();
+  const client = await connect(service.accountOf(EMAIL).apiKey);
+  expect((await client.listTools()).tools.map(({ name }) => name)).toEqual(['search_posts', 'read_comments']);
+  const answer = await client.callTool({ name: 'search_posts', arguments: { query: 'harbours' } });
+  expect(JSON.stringify(answer.content)).toContain('known about harbours');
+  await client.close();
+});
+
 test('it misbehaves on request', async () => {
   const { access_token: token } = service.signIn(EMAIL);
   const route = '/user-device';
@@ -122,4 +152,14 @@ test('its certificate holds for whoever trusts the authority, and for nobody els
   await expect(fetch(address)).rejects.toThrow('fetch failed');
   await dispatcher.close();
   await secure.stop();
+});
+
+test('a new account is offered cards until it has opened or refused them', async () => {
+  const token = service.signIn('new@example.com').access_token;
+  const offered = async () => (await call('/guide-cards/onboarding', { token })).body as { items: { id: string }[] };
+  const [first, ...others] = (await offered()).items;
+  await call(`/guide-cards/${first!.id}/click`, { token, method: 'POST' });
+  expect(await offered()).toEqual({ dismissed: false, items: others });
+  await call('/guide-cards/onboarding/dismiss', { token, method: 'POST' });
+  expect(await offered()).toEqual({ dismissed: true, items: [] });
 });

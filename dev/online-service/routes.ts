@@ -7,6 +7,8 @@ export interface ServiceCall {
   parameters: Record<string, string>;
   query: URLSearchParams;
   headers: ReceivedRequest['headers'];
+  /** Of the service itself. */
+  origin: string;
   modelsUrl: string;
   hubs: Hubs;
   /** A page of the payment gateway. Its visitor pays at once and goes on to the address that `onPaid` answers. */

@@ -23,6 +23,7 @@ export function createAccount(email: string) {
       mainAgentId: null,
     },
     devices: [] as Device[],
+    connectors: { bindingRevision: 1, enabledIds: [] as string[] },
     credits: createCredits(),
     subscription: {
       id: stableId('subscription', email),
