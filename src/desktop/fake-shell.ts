@@ -117,6 +117,10 @@ export class FakeWindow implements ShellWindow {
     this.setFocus(false);
   }
 
+  async processId(): Promise<number> {
+    return process.pid;
+  }
+
   async setState(state: WindowState): Promise<void> {
     this.#requireOpen();
     this.state = state;

@@ -130,6 +130,8 @@ export interface ShellWindow {
   readonly state: WindowState;
   /** The document that the window shows now, as in `Sender`. */
   readonly page: number | undefined;
+  /** To whom the window belongs in the eyes of the desktop. */
+  processId(): Promise<number>;
   on<Name extends keyof WindowEvents>(event: Name, listener: (news: WindowEvents[Name]) => void): () => void;
 
   /** Sends a text to the page. False when there is none, or when it has long stopped taking them. */

@@ -12,6 +12,7 @@ export interface WindowParts {
   /** The browser that the window belongs to, and its one page. */
   readonly browser: Session;
   readonly page: Session;
+  readonly processId: number;
   readonly targetId: string;
   readonly windowId: number;
   /** Nothing without a display and its window manager. */
@@ -21,11 +22,13 @@ export interface WindowParts {
 /** A window of the browser as the desktop sees it: where it is, whether it is there at all, what frames it. */
 export class BrowserWindow {
   readonly page: Session;
+  readonly processId: number;
   readonly targetId: string;
   readonly #parts: WindowParts;
 
   constructor(parts: WindowParts) {
     this.page = parts.page;
+    this.processId = parts.processId;
     this.targetId = parts.targetId;
     this.#parts = parts;
   }

@@ -96,6 +96,7 @@ export class Browser {
       return new BrowserWindow({
         browser: this.session,
         page: this.#pipe.page(sessionId),
+        processId: this.#process.pid!,
         targetId,
         windowId,
         x: display && window !== undefined ? { display, window } : undefined,

@@ -76,6 +76,10 @@ export class ChromiumWindow implements ShellWindow {
     return this.#page?.number;
   }
 
+  async processId(): Promise<number> {
+    return (await this.#shown.promise).processId;
+  }
+
   on<Name extends keyof WindowEvents>(name: Name, listener: (news: WindowEvents[Name]) => void): () => void {
     return this.#events.on((event) => {
       if (event.name === name) listener(event.news as WindowEvents[Name]);

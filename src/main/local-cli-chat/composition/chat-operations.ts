@@ -21,6 +21,7 @@ import { catalogResult } from '../ipc/catalog-result.ts';
 import type { GuardedOperations, OperationRequest } from '../ipc/guarded-surface.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
+import { deriveProductResources } from '../resources/index.ts';
 
 export interface ChatOperationsOptions {
   interaction: InteractionOperations;
@@ -55,6 +56,11 @@ export function createChatOperations(options: ChatOperationsOptions) {
     (input: Input, { accountId }: OperationRequest) =>
       isTemporary(accountId, input.session) ? invalidRequestResult() : change(input, accountId);
 
+  const listMessages = (input: { session: SessionRef; itemsView: 'summary' | 'full' }, request: OperationRequest) =>
+    temporarySessions.listMessages(request.accountId, input.session, () =>
+      history.history.listMessages(input, request.windowId, request.accountId),
+    );
+
   return {
     ...createSessionOperations(interaction),
 
@@ -76,10 +82,11 @@ export function createChatOperations(options: ChatOperationsOptions) {
       if (!definitions.ok) return definitions;
       return history.index.listProjectSessions({ ...page, projectId }, definitions.data, accountId);
     },
-    listMessages: (input, { accountId, windowId }) =>
-      temporarySessions.listMessages(accountId, input.session, () =>
-        history.history.listMessages(input, windowId, accountId),
-      ),
+    listMessages,
+    async listProductResources({ session }, request) {
+      const found = await listMessages({ session, itemsView: 'full' }, request);
+      return found.ok ? succeeded(await deriveProductResources(found.data)) : found;
+    },
     async listSubagentMessages(input, { accountId, windowId }) {
       const live = execution.getRuntimeSubagentTurns(input.session, input.activityId);
       return live ? succeeded(live) : history.history.listSubagentMessages(input, windowId, accountId);
@@ -109,6 +116,11 @@ export function createChatOperations(options: ChatOperationsOptions) {
     /** What a session takes is the account's choice for the next ones too. */
     setPermissionMode: (input, { accountId, lease }) =>
       permissionResult(async () => {
+        const { vendorType, nativeSessionId } = input.session;
+        const isKnown =
+          isTemporary(accountId, input.session) ||
+          (await history.index.findSession(vendorType, nativeSessionId, accountId)) !== undefined;
+        if (!isKnown) return errorResult('native_session_missing');
         const taken = interaction.execution.setPermissionMode(input);
         if (!taken.ok) return taken;
         await permissions.setDefaultPermissionMode(accountId, input.permissionMode);

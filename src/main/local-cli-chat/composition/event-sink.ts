@@ -87,8 +87,6 @@ export function createEventSink(options: EventSinkOptions): (events: readonly Un
     if (event.type === 'input.accepted') rememberActivity(event.session);
     if (event.type !== 'turn.completed') return;
     if (event.status === 'completed') rememberActivity(event.session);
-    const { selection } = execution.getRuntimeSnapshot(event.session) ?? {};
-    credentialChanges.observeFailedTurn(event.error, selection?.supplierId);
     if (event.status === 'failed' && event.error?.code === 'credits_exhausted') {
       rememberCredits(event).catch(() => reportDiagnosticCode('credit_balance_persistence_failed'));
     }
@@ -104,6 +102,10 @@ export function createEventSink(options: EventSinkOptions): (events: readonly Un
       if (route.kind === 'drop') continue;
       if (session && route.kind === 'temporary') followTemporary(route.accountId, session, event);
       else followPersistent(event);
+      if (event.type === 'turn.completed') {
+        const { selection } = execution.getRuntimeSnapshot(event.session) ?? {};
+        credentialChanges.observeFailedTurn(event.error, selection?.supplierId);
+      }
       host.publish('event', event);
     }
   };

@@ -110,6 +110,10 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     agents: () => execution.configuration,
   });
   exit.onExit(() => connectors.close());
+  const bringServersToAgents = (): void =>
+    void connectors
+      .refreshRuntime()
+      .catch((failure: unknown) => console.error('[Connectors] The agents keep their servers', failure));
   const resolveMcpToolDisplayName = (name: string) => connectors.displayNames.resolve(name);
   const draftDirectories = new DefaultDraftWorkingDirectory({
     documentsDirectory: services.documentsFolder,
@@ -278,7 +282,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const credentialChanges = new CredentialChangeCoordinator({
     clearCredentialCache() {
       subscription.clear();
-      void connectors.refreshRuntime();
+      bringServersToAgents();
     },
     markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
   });
@@ -314,7 +318,11 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     host,
     sessionIndex: index,
     notices: services.notices,
-    taskbar: { setOverlay: () => Promise.reject(new Error('unsupported')) },
+    taskbar: {
+      async setOverlay(window, picture, description) {
+        await services.taskbarBadge.setOverlay(await window.processId(), picture, description);
+      },
+    },
     getRuntimeSnapshot: (session) => execution.getRuntimeSnapshot(session),
     listMessages: (request, owner, accountId) => history.history.listMessages(request, owner, accountId),
   });
@@ -384,6 +392,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     },
     onAuthenticationAuthorized(authorization) {
       notifications.signedIn(authorization);
+      bringServersToAgents();
       desktop.signedIn();
     },
     clearPendingForWindow(closed) {
@@ -400,6 +409,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       index.clearTemporarySessionProjections();
       temporarySessions.clear();
       tree.clear();
+      notifications.clear();
       await modelBridge.stopAfter(() => {
         const stopped = interaction.stopAll();
         connectors.clearAccountScope();

@@ -1,0 +1,199 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { FakeShell } from '#desktop/fake-shell.ts';
+import type { ShellOptions } from '#desktop/index.ts';
+import { FakeDesktop } from '#desktop/services/fakes.ts';
+import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
+import { startOnlineService } from '#dev/online-service/index.ts';
+import type { ArgumentsOf, ResultOf } from '#shared-types/catalogue.ts';
+import { type connectorChannels, type modelCatalogChannels } from '#shared-types/extension-channels.ts';
+import type { FailedResult } from '#shared-types/local-cli-chat/errors.ts';
+import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import { isSameSession, type PersistenceMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { decodeAnswer, encodeMessage } from '#shared-types/wire.ts';
+import type { Desktop } from '../../desktop.ts';
+import { ApplicationExit } from '../../exit/index.ts';
+import { SecretBox } from '../../kit/secret-box.ts';
+import { PageChannels } from '../../page-channels.ts';
+import { fullCliCapabilities, ManagedCliRegistry } from '../../provisioning/managed-cli-registry.ts';
+import { MainWindow } from '../../window/index.ts';
+import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
+import { composeLocalChat } from './index.ts';
+
+interface Families {
+  localCliChat: LocalCliChatChannels;
+  modelSettings: typeof modelCatalogChannels;
+  connectors: typeof connectorChannels;
+}
+type Data<Result> = Exclude<Result, FailedResult> extends { data?: infer Value } ? Value : never;
+
+function dataOf<T>(answer: T | string): T {
+  if (typeof answer === 'string') throw new Error(answer);
+  return answer;
+}
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
+
+let operations = 0;
+const operationId = () => `operation-${++operations}`;
+
+/** The whole chat behind a page, with an agent that plays what it is told. */
+async function startChat() {
+  const home = await mkdtemp(join(tmpdir(), 'chat-'));
+  vi.stubEnv('HOME', home);
+  const service = await startOnlineService({ secure: false });
+  const services = new FakeDesktop();
+  services.documentsFolder = join(home, 'documents');
+
+  const registry = new ManagedCliRegistry({ capabilitiesForVendor: () => fullCliCapabilities });
+  registry.register('claude_code', await installFakeClaude(join(home, 'bin')), '2.1.277');
+
+  const channels = new PageChannels();
+  const pagesOrigin = 'https://pages.invalid';
+  const shell = new FakeShell({
+    origin: pagesOrigin,
+    onRequest: channels.answer,
+  } as Partial<ShellOptions> as ShellOptions);
+  const mainWindow = new MainWindow({ shell, diagnostics: noopLocalCliDiagnostics, onClosed: () => {} });
+  const exit = new ApplicationExit();
+  const upgrades = { cancelAndReset: async () => {} };
+  const provisioning = { registry: registry.asReader(), runtime: { binDirectory: join(home, 'node') }, upgrades };
+  await composeLocalChat({
+    pagesOrigin,
+    channels,
+    mainWindow,
+    services,
+    secrets: new SecretBox(services.secrets),
+    folders: {
+      home,
+      product: join(home, 'product'),
+      userData: join(home, 'data'),
+      codexHome: join(home, 'codex'),
+      resources: join(home, 'resources'),
+    },
+    onlineService: {
+      origin: service.origin,
+      apiBase: `${service.origin}/api/app`,
+      fetch,
+      certificateAuthority: undefined,
+    },
+    provisioning: provisioning as unknown as Desktop['provisioning'],
+    exit,
+    diagnostics: noopLocalCliDiagnostics,
+    serveResources: () => {},
+    signedIn: () => {},
+  });
+  await mainWindow.open();
+  onTestFinished(async () => {
+    await exit.force();
+    await service.stop();
+    await rm(home, { recursive: true, force: true });
+  });
+
+  const [window] = shell.windows;
+  async function ask<Family extends keyof Families, Name extends keyof Families[Family] & string>(
+    family: Family,
+    name: Name,
+    ...input: ArgumentsOf<Families[Family][Name]>
+  ): Promise<Data<ResultOf<Families[Family][Name]>> | string> {
+    const text = await window!.request(encodeMessage({ channel: `${family}.${name}`, values: input }));
+    const answer = decodeAnswer(text) as { ok: true; data: never } | FailedResult;
+    return answer.ok ? answer.data : answer.error.code!;
+  }
+  return { ask, service, services, window: window! };
+}
+type Chat = Awaited<ReturnType<typeof startChat>>;
+
+const WHOLE = { pageSize: 50 } as const;
+
+async function signIn({ ask, service }: Chat, accountId: string): Promise<void> {
+  const { access_token: accessToken } = service.signIn(`${accountId}@example.com`);
+  const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
+  const state = { state: 'authenticated', accountId, expiresAt, accessToken } as const;
+  await ask('localCliChat', 'initializeAuthenticationState', state);
+}
+
+async function ownProvider({ ask }: Chat): Promise<string> {
+  const models = [{ modelId: 'm', displayName: 'M' }];
+  const protocol = { protocolSelection: 'anthropic_messages' } as const;
+  const provider = { name: 'Mine', baseUrl: 'http://127.0.0.1:9', apiKey: 'key', models, ...protocol };
+  const catalog = dataOf(await ask('modelSettings', 'createProvider', provider));
+  return catalog.suppliers[0]!.supplierId;
+}
+
+/** A new chat whose first turn has ended. */
+async function talk(chat: Chat, text: string, persistenceMode: PersistenceMode = 'persistent'): Promise<SessionRef> {
+  const { ask } = chat;
+  const model = { supplierId: await ownProvider(chat), modelId: 'm', permissionMode: 'ask' } as const;
+  const wanted = { operationId: operationId(), ...model, persistenceMode };
+  const { draftId } = dataOf(await ask('localCliChat', 'createDraftSession', wanted));
+  const message = { operationId: operationId(), draftId, text, resourceIds: [] };
+  const session = dataOf(await ask('localCliChat', 'submitMessage', message)).session!;
+  await vi.waitFor(async () => {
+    const { runtimes } = dataOf(await ask('localCliChat', 'getSnapshot'));
+    expect(runtimes.find((runtime) => isSameSession(runtime.session, session))?.presentationState).toBe('completed');
+  });
+  return session;
+}
+
+const titles = async ({ ask }: Chat): Promise<string[]> =>
+  dataOf(await ask('localCliChat', 'listSessions', { scope: 'recent', ...WHOLE })).items.map(({ title }) => title);
+
+test('a session belongs to the account that began it', async () => {
+  const chat = await startChat();
+  const { ask } = chat;
+  await signIn(chat, 'ada');
+  const session = await talk(chat, 'say: hello');
+  expect(await titles(chat)).toEqual(['say: hello']);
+
+  await signIn(chat, 'bob');
+  expect(await titles(chat)).toEqual([]);
+  expect(dataOf(await ask('localCliChat', 'getSnapshot')).runtimes).toEqual([]);
+  expect(await ask('localCliChat', 'listMessages', { session, itemsView: 'full' })).toBe('native_session_missing');
+  const all = { operationId: operationId(), session, permissionMode: 'full_access' } as const;
+  expect(await ask('localCliChat', 'setPermissionMode', all)).toBe('native_session_missing');
+  expect(await ask('localCliChat', 'getPermissionPreferences')).toEqual({ defaultPermissionMode: 'ask' });
+
+  await signIn(chat, 'ada');
+  const { turns } = dataOf(await ask('localCliChat', 'listMessages', { session, itemsView: 'full' }));
+  expect(turns).toHaveLength(1);
+});
+
+test('what an account has switched on reaches its agents after the next sign-in too', async () => {
+  const chat = await startChat();
+  const { ask } = chat;
+  await signIn(chat, 'ada');
+  const server = { name: 'notes', transport: 'stdio', command: 'notes' } as const;
+  const { customs } = dataOf(await ask('connectors', 'importCustom', { servers: [server] }));
+  await ask('connectors', 'setCustomEnabled', { id: customs[0]!.id, enabled: true });
+
+  const serversOf = async (session: SessionRef) => {
+    const asked = { session, section: 'mcp' } as const;
+    const { mcp } = dataOf(await ask('localCliChat', 'getSessionCapabilitySection', asked));
+    return mcp?.entries.map(({ displayName }) => displayName);
+  };
+  await signIn(chat, 'bob');
+  expect(await serversOf(await talk(chat, 'say: hello'))).toEqual([]);
+  await signIn(chat, 'ada');
+  const session = await talk(chat, 'say: hello');
+  await vi.waitFor(async () => expect(await serversOf(session)).toEqual(['notes']));
+});
+
+test('a notice that was followed before a sign-out leads nowhere after it', async () => {
+  const chat = await startChat();
+  const { ask, services, window } = chat;
+  await signIn(chat, 'ada');
+  window.setFocus(false);
+  await talk(chat, 'say: hello');
+  const notice = await vi.waitFor(() => {
+    expect(services.shownNotices).toHaveLength(1);
+    return services.shownNotices[0]!;
+  });
+  notice.emit('click');
+  await vi.waitFor(() => expect(window.pushes.join()).toContain('navigationTarget'));
+  await signIn(chat, 'bob');
+  await signIn(chat, 'ada');
+  expect(await ask('localCliChat', 'leasePendingNavigationTarget')).toBeUndefined();
+});
