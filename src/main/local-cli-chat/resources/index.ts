@@ -2,6 +2,7 @@
 export { type ApplicationCatalog, createApplicationCatalog } from './application-catalog.ts';
 export { LocalResourceRegistry } from './local-resource-registry.ts';
 export { createResourceOperations } from './resource-operations.ts';
+export { deriveProductResources } from './product-resources.ts';
 export type { RemoteOwner, ResourceOwner } from './resource-owner.ts';
 export type { StagedInputFile } from './verified-copy.ts';
 export { WorkingDirectoryTree } from './working-directory-tree.ts';
