@@ -40,9 +40,12 @@ export interface SidebarProjectGroup {
 export type SidebarListState = Pick<SessionListState<unknown>, 'status' | 'hasMore' | 'sourceHealth' | 'error'>;
 
 /** Whether the list has been read completely and has nothing in it. */
-export const isKnownEmpty = ({ status, sourceHealth }: SidebarListState, rows: readonly unknown[]): boolean =>
-  status === 'ready' && rows.length === 0 && (sourceHealth?.status ?? 'available') === 'available';
+export const isKnownEmpty = (state: SidebarListState, rows: readonly unknown[]): boolean =>
+  state.status === 'ready' && rows.length === 0 && !isIncomplete(state);
 
-/** Whether another reading may find more. */
+/** Whether another reading may find more. An agent that was never used has no store, and nothing is missing. */
 export const isIncomplete = ({ status, sourceHealth }: SidebarListState): boolean =>
-  status === 'error' || (sourceHealth?.status ?? 'available') !== 'available';
+  status === 'error' ||
+  (sourceHealth?.sources ?? []).some(
+    (source) => source.status !== 'available' && source.reason.code !== 'history_source_unavailable',
+  );
