@@ -42,6 +42,8 @@ export function installSystemPackages({ forTests = false } = {}) {
   }
   if (missing.length === 0) return;
   if (process.getuid?.() !== 0 || !isOnPath('apt-get')) giveUp(`Please install: ${missing.join(' ')}`);
+  // A machine without a browser hardly has a desktop, whose file dialogs the program uses.
+  if (!isOnPath('zenity') && !isOnPath('kdialog')) missing.push('zenity');
   console.error(`Installing ${missing.join(' ')} …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   run('apt-get', ['update', '-qq'], { env });
