@@ -1,6 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { FakeShell } from '#desktop/fake-shell.ts';
 import type { ShellOptions } from '#desktop/index.ts';
@@ -102,7 +102,7 @@ async function startChat() {
     const answer = decodeAnswer(text) as { ok: true; data: never } | FailedResult;
     return answer.ok ? answer.data : answer.error.code!;
   }
-  return { ask, service, services, window: window! };
+  return { ask, home, service, services, window: window! };
 }
 type Chat = Awaited<ReturnType<typeof startChat>>;
 
@@ -159,6 +159,26 @@ test('a session belongs to the account that began it', async () => {
   await signIn(chat, 'ada');
   const { turns } = dataOf(await ask('localCliChat', 'listMessages', { session, itemsView: 'full' }));
   expect(turns).toHaveLength(1);
+});
+
+test('a session that could not be written down is listed, and kept from its next message on', async () => {
+  const chat = await startChat();
+  const { ask, home } = chat;
+  const folder = join(home, 'data/local-cli/session-ownership');
+  await signIn(chat, 'ada');
+  await mkdir(dirname(folder), { recursive: true });
+  await writeFile(folder, 'no folder can be made here');
+  const session = await talk(chat, 'say: hello');
+  expect(await titles(chat)).toEqual(['say: hello']);
+  const asked = { session, itemsView: 'full' } as const;
+  expect(dataOf(await ask('localCliChat', 'listMessages', asked)).turns).toHaveLength(1);
+
+  await rm(folder);
+  const message = { operationId: operationId(), session, text: 'say: more', resourceIds: [] };
+  await ask('localCliChat', 'submitMessage', message);
+  await vi.waitFor(async () =>
+    expect(await readFile(join(folder, (await readdir(folder))[0]!), 'utf8')).toContain(session.nativeSessionId),
+  );
 });
 
 test('what an account has switched on reaches its agents after the next sign-in too', async () => {

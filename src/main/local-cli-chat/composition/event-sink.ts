@@ -16,7 +16,7 @@ import type { CurrentAccount } from './account.ts';
 
 export interface EventSinkOptions {
   account: CurrentAccount;
-  execution: Pick<SessionExecutionController, 'getPersistenceMode' | 'getRuntimeSnapshot'>;
+  execution: Pick<SessionExecutionController, 'getPersistenceMode' | 'getRuntime' | 'getRuntimeSnapshot'>;
   temporarySessions: TemporarySessionRegistry;
   index: Pick<SessionIndex, 'reload' | 'projectAcceptedSession'>;
   ownership: SessionOwnershipStore;
@@ -62,10 +62,11 @@ export function createEventSink(options: EventSinkOptions): (events: readonly Un
   const rememberActivity = (session: SessionRef): void => {
     const signIn = account.context();
     if (!signIn) return;
+    const { workingDirectory, projectRoot } = execution.getRuntime(session) ?? {};
     recordSessionActivity(
       ownership,
       signIn.accountId,
-      { session, observedAt: now() },
+      { session, observedAt: now(), workingDirectory, projectRoot },
       {
         isCurrent: () => account.context()?.authEpoch === signIn.authEpoch,
         reloadIndex: () => index.reload(),

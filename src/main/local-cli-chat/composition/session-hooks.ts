@@ -47,12 +47,13 @@ export function createSessionHooks(options: SessionHooksOptions) {
         publishIndex(await index.projectAcceptedSession(accountId, temporary));
         return;
       }
-      await ownership.upsert(accountId, {
-        session,
-        workingDirectory,
-        ...(projectRoot !== undefined && { projectRoot }),
-      });
-      publishIndex(await index.projectAcceptedSession(accountId, listed));
+      const owned = { session, workingDirectory, ...(projectRoot !== undefined && { projectRoot }) };
+      try {
+        await ownership.upsert(accountId, owned);
+      } finally {
+        // It has begun, whatever could be written down.
+        publishIndex(await index.projectAcceptedSession(accountId, listed));
+      }
       await rememberSelection(session, selection);
     },
 

@@ -107,6 +107,16 @@ export interface SessionObservation {
   observedAt?: number;
 }
 
+export interface SessionPlace {
+  workingDirectory: string;
+  projectRoot?: string | undefined;
+}
+
+const placeOf = ({ workingDirectory: directory, projectRoot }: SessionPlace) => ({
+  workingDirectory: directory,
+  ...(projectRoot && { projectRoot }),
+});
+
 /** Which of the native sessions on this computer each account has started, and when they were last active. */
 export class SessionOwnershipStore {
   readonly #store: AccountStore<SessionOwnershipDocument>;
@@ -145,28 +155,26 @@ export class SessionOwnershipStore {
   }
 
   /** Registers a session, or notes where a known one works now. */
-  upsert(
-    accountId: string,
-    given: SessionObservation & { workingDirectory: string; projectRoot?: string },
-  ): Promise<SessionOwnershipDocument> {
-    const place = {
-      workingDirectory: given.workingDirectory,
-      ...(given.projectRoot && { projectRoot: given.projectRoot }),
-    };
+  upsert(accountId: string, given: SessionObservation & SessionPlace): Promise<SessionOwnershipDocument> {
+    const place = placeOf(given);
     return this.#change(accountId, (sessions) => {
       const known = find(sessions, given.session);
       if (known) return sessions.map((owned) => (owned === known ? { ...owned, ...place } : owned));
-      const time = this.#timeOf(given);
-      const times = { createdAt: time, lastActivityAt: time };
-      return [...sessions, { session: { ...given.session }, ...place, ...times, creditExhaustions: [] }];
+      return [...sessions, this.#newRecord(given, place)];
     });
   }
 
-  recordActivity(accountId: string, observation: SessionObservation): Promise<SessionOwnershipDocument> {
+  /** With a place it also registers a session that could not be written down when it began. */
+  recordActivity(
+    accountId: string,
+    observation: SessionObservation & Partial<SessionPlace>,
+  ): Promise<SessionOwnershipDocument> {
+    const { workingDirectory: directory, projectRoot } = observation;
     return this.#change(accountId, (sessions) => {
       const active = find(sessions, observation.session);
       if (active) active.lastActivityAt = Math.max(active.lastActivityAt, this.#timeOf(observation));
-      return sessions;
+      if (active || directory === undefined) return sessions;
+      return [...sessions, this.#newRecord(observation, placeOf({ workingDirectory: directory, projectRoot }))];
     });
   }
 
@@ -197,6 +205,12 @@ export class SessionOwnershipStore {
       revision: revision + 1,
       sessions: change(sessions),
     }));
+  }
+
+  #newRecord(observation: SessionObservation, place: SessionPlace): SessionOwnershipRecord {
+    const time = this.#timeOf(observation);
+    const times = { createdAt: time, lastActivityAt: time };
+    return { session: { ...observation.session }, ...place, ...times, creditExhaustions: [] };
   }
 
   #timeOf({ observedAt = this.#now() }: SessionObservation): number {
@@ -240,7 +254,7 @@ export interface ActivityContext {
 export async function recordSessionActivity(
   store: SessionOwnershipStore,
   accountId: string,
-  activity: SessionObservation,
+  activity: Parameters<SessionOwnershipStore['recordActivity']>[1],
   { isCurrent, reloadIndex, publish }: ActivityContext,
 ): Promise<void> {
   if (!isCurrent()) return;
