@@ -2,12 +2,14 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { buildProgram } from './build.mjs';
+import { makeScriptRuntime } from './make-script-runtime.mjs';
 import { installPackages, installSystemPackages, root, runQuietly } from './prepare.mjs';
 
 const resultsFolder = join(root, 'dist/test-results');
 
 installPackages();
 installSystemPackages({ forTests: true });
+makeScriptRuntime();
 rmSync(resultsFolder, { recursive: true, force: true });
 mkdirSync(resultsFolder, { recursive: true });
 
