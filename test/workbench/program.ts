@@ -7,6 +7,8 @@ import type { Surroundings } from './surroundings.ts';
 
 export interface RunningProgram {
   process: ChildProcess;
+  /** Of the host, which may have been started by another process. */
+  pid: number;
   page: Page;
   /** What the host has written. */
   log: string[];
@@ -15,25 +17,30 @@ export interface RunningProgram {
 }
 
 /** The program as `npm start` runs it, with its window on the display of its own. */
-export async function startProgram(surroundings: Surroundings, profile: string): Promise<RunningProgram> {
+export async function startProgram(
+  surroundings: Surroundings,
+  profile: string,
+  [file, ...start]: readonly [string, ...string[]] = [process.execPath, 'scripts/program.ts'],
+): Promise<RunningProgram> {
   const { environment, service } = surroundings;
   const options = [`--profile=${profile}`, `--service=${service.origin}`, '--json', '--debug-port=0'];
-  const child = spawn(process.execPath, ['scripts/program.ts', ...options], {
+  const child = spawn(file, [...start, ...options], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: environment,
   });
   const log: string[] = [];
   const ended = once(child, 'close').then(([code]) => code as number | null);
-  const ready = new Promise<{ debugPort: number }>((resolve, reject) => {
+  const ready = new Promise<{ debugPort: number; pid: number }>((resolve, reject) => {
     createInterface(child.stderr).on('line', (line) => log.push(line));
     createInterface(child.stdout).on('line', (line) => {
-      if (line.startsWith('{"event":"ready"')) resolve(JSON.parse(line) as { debugPort: number });
+      if (line.startsWith('{"event":"ready"')) resolve(JSON.parse(line) as { debugPort: number; pid: number });
       else log.push(line);
     });
     void ended.then(() => reject(new Error(`It did not start: ${log.join('\n')}`)));
   });
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${(await ready).debugPort}`);
-  return { process: child, page: browser.contexts()[0]!.pages()[0]!, log, ended };
+  const { debugPort, pid } = await ready;
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
+  return { process: child, pid, page: browser.contexts()[0]!.pages()[0]!, log, ended };
 }
 
 /** The command lines of what the program has started: all of it got its home folder. */

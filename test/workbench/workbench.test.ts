@@ -1,59 +1,32 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { processesOf, type RunningProgram, startProgram } from './program.ts';
-import { startSurroundings, type Surroundings } from './surroundings.ts';
-import { Workbench } from './workbench.ts';
+import { Desk } from './desk.ts';
 
 /* One user's way through one program: each test goes on where the one before has ended. */
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
 
-let surroundings: Surroundings;
-let program: RunningProgram;
-let workbench: Workbench;
-let profile: string;
-let project: string;
+let desk: Desk;
 
 beforeAll(async () => {
-  surroundings = await startSurroundings();
-  profile = join(surroundings.folder, 'profile');
-  project = join(surroundings.folder, 'project');
-  mkdirSync(project);
-  writeFileSync(join(project, 'notes.txt'), 'one\n');
-  execFileSync('git', ['init', '--quiet', project]);
-  await start();
+  desk = await Desk.fresh();
+  writeFileSync(join(desk.project, 'notes.txt'), 'one\n');
 });
+beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
+afterAll(() => desk?.close());
 
-beforeEach(({ onTestFailed, task }) => {
-  onTestFailed(async () => {
-    await program.page.screenshot({ path: `dist/test-results/${task.name.replaceAll(/\W+/g, '-')}.png` });
-    console.log(program.log.slice(-20).join('\n'));
-  });
-});
-
-afterAll(async () => {
-  program?.process.kill();
-  await program?.ended;
-  await surroundings?.stop();
-});
-
-async function start(): Promise<void> {
-  program = await startProgram(surroundings, profile);
-  workbench = new Workbench(program.page, surroundings);
+async function restart(): Promise<void> {
+  expect(await desk.quit()).toBe(0);
+  await expect.poll(() => desk.processes, { timeout: 8000 }).toEqual([]);
+  await desk.start();
 }
 
-async function quit(): Promise<void> {
-  void program.page.evaluate(() => window.desktopApi?.quitApp()).catch(() => {});
-  expect(await program.ended).toBe(0);
-  await expect.poll(() => processesOf(profile), { timeout: 8000 }).toEqual([]);
-}
-
-const fileInProject = (name: string): string => readFileSync(join(project, name), 'utf8');
+const fileInProject = (name: string): string => readFileSync(join(desk.project, name), 'utf8');
 
 test('a first start installs the agents, and somebody signs in, in his language and colours', async () => {
-  const { page } = program;
+  const { page, workbench } = desk;
   await workbench.part('splashView-splash-status', { hasText: '正在安装' }).waitFor();
   await workbench.part('localCliWorkspaceSidebar-login', { hasText: '登录' }).waitFor({ timeout: 100_000 });
   await workbench.signIn('ann@example.com');
@@ -69,26 +42,15 @@ test('a first start installs the agents, and somebody signs in, in his language 
 });
 
 test('the models of an own provider are found, and one is chosen', async () => {
-  const { page } = program;
-  await workbench.part('localCliExecutionSelector-trigger').click();
-  await page.getByRole('menuitem', { name: 'Add provider' }).click();
-  await workbench.part('modelProvidersView-add-provider-button').click();
-  await page.getByLabel('Provider name').fill('Workshop');
-  await page.getByLabel('Base URL').fill(surroundings.models.url);
-  await page.getByLabel('API key', { exact: true }).first().fill('key-of-the-workshop');
-  await page.keyboard.press('Tab');
-  for (const model of ['claude-sonnet-5', 'gpt-5.2'])
-    await page.getByLabel(`Enable model ${model}`, { exact: true }).check();
-  await page.getByRole('button', { name: 'Save custom model' }).click();
-  await workbench.part('modelProvidersView-custom-supplier-card', { hasText: 'Workshop' }).waitFor();
-  await workbench.part('settingsDialog-close').click();
+  const { workbench, profile } = desk;
+  await workbench.addProvider('Workshop', 'key-of-the-workshop');
   await workbench.chooseModel('Workshop', 'claude-sonnet-5');
   const found = () => execFileSync('grep', ['-rl', 'key-of-the-workshop', join(profile, 'home/.config')]);
   expect(found).toThrow(expect.objectContaining({ status: 1 }));
 });
 
 test('an agent works on a project, asks, and shows what it has done', async () => {
-  const { page } = program;
+  const { page, workbench, surroundings, project } = desk;
   writeFileSync(join(surroundings.folder, 'list.txt'), 'a list');
   writeFileSync(join(surroundings.folder, 'dot.png'), Buffer.from(PICTURE, 'base64'));
   await workbench.openProject(project);
@@ -125,6 +87,7 @@ test('an agent works on a project, asks, and shows what it has done', async () =
 });
 
 test('messages wait behind a turn, one stop ends them all, and the talk goes on', async () => {
+  const { workbench } = desk;
   const before = await workbench.turns.count();
   await workbench.send('slow: 200');
   await workbench.turns.last().getByText('word5').waitFor();
@@ -145,11 +108,11 @@ test('messages wait behind a turn, one stop ends them all, and the talk goes on'
 });
 
 test('a turn that was cut off by the end of the program is there after the next start, and goes on', async () => {
-  await workbench.send('say: I begin.', '+ run: sleep 100');
-  await workbench.turns.last().getByText('sleep 100').waitFor();
-  await quit();
+  await desk.workbench.send('say: I begin.', '+ run: sleep 100');
+  await desk.workbench.turns.last().getByText('sleep 100').waitFor();
+  await restart();
 
-  await start();
+  const { workbench } = desk;
   await workbench.session('run: echo hello').click();
   await workbench.turns.first().getByText('It is ready.').waitFor();
   await workbench.turns.first().getByText('+2 -1').waitFor();

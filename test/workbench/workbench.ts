@@ -67,6 +67,23 @@ export class Workbench {
     await this.part('localCliNewProjectDialog-root').waitFor({ state: 'detached' });
   }
 
+  /** A provider of the user's own, whose models are the playing ones. */
+  async addProvider(name: string, key: string): Promise<void> {
+    const { page } = this;
+    await this.part('localCliExecutionSelector-trigger').click();
+    await page.getByRole('menuitem', { name: 'Add provider' }).click();
+    await this.part('modelProvidersView-add-provider-button').click();
+    await page.getByLabel('Provider name').fill(name);
+    await page.getByLabel('Base URL').fill(this.#surroundings.models.url);
+    await page.getByLabel('API key', { exact: true }).first().fill(key);
+    await page.keyboard.press('Tab');
+    for (const model of ['claude-sonnet-5', 'gpt-5.2'])
+      await page.getByLabel(`Enable model ${model}`, { exact: true }).check();
+    await page.getByRole('button', { name: 'Save custom model' }).click();
+    await this.part('modelProvidersView-custom-supplier-card', { hasText: name }).waitFor();
+    await this.part('settingsDialog-close').click();
+  }
+
   async chooseModel(group: string, model: string): Promise<void> {
     await this.part('localCliExecutionSelector-trigger').click();
     await this.part('localCliExecutionSelector-group', { hasText: group }).click();

@@ -1,0 +1,82 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { processesOf, type RunningProgram, startProgram } from './program.ts';
+import { startSurroundings, type Surroundings } from './surroundings.ts';
+import { Workbench } from './workbench.ts';
+
+/** One user's computer: the surroundings, a profile, an empty repository to work in, and the running program. */
+export class Desk {
+  readonly surroundings: Surroundings;
+  readonly profile: string;
+  readonly project: string;
+  program!: RunningProgram;
+  workbench!: Workbench;
+
+  private constructor(surroundings: Surroundings) {
+    this.surroundings = surroundings;
+    this.profile = join(surroundings.folder, 'profile');
+    this.project = join(surroundings.folder, 'project');
+    mkdirSync(this.project);
+    execFileSync('git', ['init', '--quiet', this.project]);
+  }
+
+  /** The program at its very first start. */
+  static async fresh(): Promise<Desk> {
+    const desk = new Desk(await startSurroundings());
+    await desk.start();
+    return desk;
+  }
+
+  /** Ready for a first message: agents installed, signed in, English, an own provider's model, in the project. */
+  static async ready(): Promise<Desk> {
+    const desk = await Desk.fresh();
+    const { workbench } = desk;
+    try {
+      await workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+      await workbench.signIn('ann@example.com');
+      await workbench.speakEnglish();
+      await workbench.addProvider('Workshop', 'key-of-the-workshop');
+      await workbench.chooseModel('Workshop', 'claude-sonnet-5');
+      await workbench.openProject(desk.project);
+      return desk;
+    } catch (error) {
+      await desk.tellFailure('getting ready');
+      await desk.close();
+      throw error;
+    }
+  }
+
+  get page(): Page {
+    return this.program.page;
+  }
+
+  /** The command lines of what the program has started and what still runs. */
+  get processes(): string[] {
+    return processesOf(this.profile);
+  }
+
+  async start(): Promise<void> {
+    this.program = await startProgram(this.surroundings, this.profile);
+    this.workbench = new Workbench(this.program.page, this.surroundings);
+  }
+
+  /** Quits as the user does, and answers the exit code. */
+  quit(): Promise<number | null> {
+    void this.page.evaluate(() => window.desktopApi?.quitApp()).catch(() => {});
+    return this.program.ended;
+  }
+
+  /** Keeps a picture of the window among the results and prints the end of the host's log. */
+  async tellFailure(name: string): Promise<void> {
+    await this.page.screenshot({ path: `dist/test-results/${name.replaceAll(/\W+/g, '-')}.png` }).catch(() => {});
+    console.log(this.program.log.slice(-20).join('\n'));
+  }
+
+  async close(): Promise<void> {
+    this.program.process.kill();
+    await this.program.ended;
+    await this.surroundings.stop();
+  }
+}
