@@ -26,6 +26,8 @@ export interface Answer {
   waitMs?: number;
   /** Waits after each word. */
   wordMs?: number;
+  /** Streams in pieces of this length in place of words (Claude Code). */
+  pieceLength?: number;
   /** What the answer claims that the question was long. */
   inputTokens?: number;
   /** Breaks off after a few words: with an error event, or with the connection. */
@@ -51,7 +53,10 @@ export const withoutReminders = (text: string): string =>
   text.replace(/<system-reminder>((?!<task-notification>)[^])*?<\/system-reminder>/g, '').trim();
 
 export const wordsOf = (text: string): string[] => text.match(/\s*\S+\s*$|\s*\S+/g) ?? [text];
-export const piecesOf = (json: string): string[] => json.match(/[\s\S]{1,40}/g) ?? [];
+export const piecesOf = (text: string, length = 40): string[] =>
+  Array.from({ length: Math.ceil(text.length / length) }, (_, index) =>
+    text.slice(index * length, (index + 1) * length),
+  );
 export const countTokens = (content: unknown): number => Math.ceil(JSON.stringify(content).length / 4);
 export const newId = (prefix: string): string => `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 16)}`;
 

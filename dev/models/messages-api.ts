@@ -45,7 +45,8 @@ export const messagesApi: Wire = {
     for (const [index, block] of message.content.entries()) {
       yield event('content_block_start', { index, content_block: emptied(block) });
       const words = block.type !== 'tool_use';
-      for (const delta of deltasOf(block)) yield { ...event('content_block_delta', { index, delta }), word: words };
+      for (const delta of deltasOf(block, answer.pieceLength))
+        yield { ...event('content_block_delta', { index, delta }), word: words };
       yield event('content_block_stop', { index });
     }
     const { stop_reason, stop_sequence, usage } = message;
@@ -114,8 +115,11 @@ function emptied(block: Block): Block {
   return { ...block, input: {} };
 }
 
-function deltasOf(block: Block): object[] {
-  if (block.type === 'text') return wordsOf(block.text).map((text) => ({ type: 'text_delta', text }));
+function deltasOf(block: Block, pieceLength: number | undefined): object[] {
+  if (block.type === 'text') {
+    const pieces = pieceLength === undefined ? wordsOf(block.text) : piecesOf(block.text, pieceLength);
+    return pieces.map((text) => ({ type: 'text_delta', text }));
+  }
   if (block.type === 'tool_use')
     return piecesOf(JSON.stringify(block.input)).map((partial_json) => ({ type: 'input_json_delta', partial_json }));
   const thoughts = wordsOf(block.thinking).map((thinking) => ({ type: 'thinking_delta', thinking }));

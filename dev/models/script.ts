@@ -1,3 +1,4 @@
+import { sample } from '../look/markdown/sample.ts';
 import { agentTools, headAndRest, withBreaks } from './agent-tools.ts';
 import { type Answer, call, type Question, say, think } from './conversation.ts';
 
@@ -8,6 +9,7 @@ import { type Answer, call, type Question, say, think } from './conversation.ts'
  *   say: TEXT              an answer; any other line is said as it stands
  *   think: TEXT            thinking, then TEXT
  *   slow: N                N words, 150 ms apart
+ *   pour: N                N characters of markdown, 200 pieces of 50 a second
  *   wait: MS COMMAND       the command, after a wait
  *   tokens: N TEXT         an answer to a question of N tokens
  *   fail: STATUS xN        an HTTP error, N times or always
@@ -34,6 +36,11 @@ const COMMANDS: Record<string, Command> = {
   slow: (count) => ({
     parts: [say(Array.from({ length: Number(count) || 40 }, (_, index) => `word${index + 1}`).join(' '))],
     wordMs: 150,
+  }),
+  pour: (length) => ({
+    parts: [say(sample.repeat(Math.ceil(Number(length) / sample.length)).slice(0, Number(length)))],
+    pieceLength: 50,
+    wordMs: 5,
   }),
   wait(argument, question) {
     const [ms, line] = headAndRest(argument);

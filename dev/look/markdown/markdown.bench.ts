@@ -33,7 +33,7 @@ interface TraceEvent {
 }
 
 /** The answer ends the recording and gives the processor time of every task that the page's thread has done. */
-async function traceTasks(page: Page): Promise<() => Promise<number[]>> {
+export async function traceTasks(page: Page): Promise<() => Promise<number[]>> {
   const session = await page.context().newCDPSession(page);
   const events: TraceEvent[] = [];
   session.on('Tracing.dataCollected', ({ value }) => events.push(...(value as unknown as TraceEvent[])));

@@ -12,7 +12,7 @@ const FIRST_PAGE_MS = 300;
 /** A host that stands still for longer is felt in the window. */
 const LONGEST_PAUSE_MS = 50;
 
-const idOf = (number: number): string => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+export const idOf = (number: number): string => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
 const longSession = { vendorType: 'claude_code', nativeSessionId: idOf(SESSIONS) } as const;
 
 /** Listing many sessions and opening a long one, beside plainly reading the same files. */
@@ -109,7 +109,7 @@ const owned = (_: unknown, number: number) => ({
 });
 
 /** Turns of a prompt, a tool call, its result and an answer. */
-async function storeSession(folder: string, number: number, messages: number): Promise<void> {
+export async function storeSession(folder: string, number: number, messages: number): Promise<void> {
   const sessionId = idOf(number);
   const lines: string[] = [];
   let parentUuid: string | null = null;
