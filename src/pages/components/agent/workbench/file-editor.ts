@@ -1,0 +1,74 @@
+import { computed, ref, shallowReactive } from 'vue';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { useTranslation } from '#pages/messages/locale.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+import type { ShownFile, useFileContent } from './file-content.ts';
+import { fileReasonKey } from './reasons.ts';
+
+interface Draft {
+  readonly text: string;
+  /** What the file held when the user began, or saw last. */
+  readonly base: string;
+}
+
+/** By the path of the file. What the user has written waits for them, wherever they go meanwhile. */
+const drafts = shallowReactive(new Map<string, Draft>());
+onAccountEnd(() => drafts.clear());
+
+/** The user's own version of the file on the screen, as long as it is not saved. */
+export function useFileEditor(file: Readonly<ShownFile>, { content, show }: ReturnType<typeof useFileContent>) {
+  const { t } = useTranslation();
+  const chat = useLocalCliChatStore();
+  const isSaving = ref(false);
+
+  const path = computed(() => {
+    const { localPath, displayPath, resourceId } = file.resource;
+    return localPath ?? displayPath ?? resourceId;
+  });
+  const present = computed(() => (content.value.status === 'text' ? content.value.text : undefined));
+  const draft = computed(() => (present.value === undefined ? undefined : drafts.get(path.value)));
+
+  async function save(): Promise<boolean> {
+    const { session, resource } = file;
+    const key = path.value;
+    if (!draft.value || present.value === undefined || isSaving.value) return false;
+    const { text } = draft.value;
+    isSaving.value = true;
+    const answer = await chat.saveLocalTextFile({
+      session,
+      resourceId: resource.resourceId,
+      expectedContent: present.value,
+      content: text,
+    });
+    isSaving.value = false;
+    if (!answer.ok) uiToast.error(t('localCliChat.saveFileFailed'));
+    else if (answer.data.status === 'unavailable') uiToast.error(t(fileReasonKey(answer.data.reason)));
+    else {
+      drafts.delete(key);
+      if (key === path.value) show({ status: 'text', text });
+      uiToast.success(t('localCliChat.fileSaved'));
+      return true;
+    }
+    return false;
+  }
+
+  return {
+    isEditing: computed(() => draft.value !== undefined),
+    isSaving,
+    isChanged: computed(() => draft.value !== undefined && draft.value.text !== present.value),
+    /** The file has been written by somebody else since the user began. */
+    isOutdated: computed(() => draft.value !== undefined && draft.value.base !== present.value),
+    text: computed({
+      get: () => draft.value?.text ?? '',
+      set(text) {
+        if (draft.value) drafts.set(path.value, { ...draft.value, text });
+      },
+    }),
+    begin(): void {
+      if (present.value !== undefined) drafts.set(path.value, { text: present.value, base: present.value });
+    },
+    cancel: () => void drafts.delete(path.value),
+    save,
+  };
+}

@@ -1,0 +1,25 @@
+import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
+import type { PathLocationRequest } from '#pages/components/message/markdown/index.ts';
+import { decoded, withoutSlashBeforeDrive } from '#pages/components/message/markdown/markdown-links.ts';
+
+const place = /(?:#L\d+(?:C\d+)?|:\d+(?::\d+)?)$/i;
+
+/** The names that lead from the working directory to a path as somebody wrote it; nothing for what lies elsewhere. */
+export function pathReferenceSegments(
+  { sourceText, line }: PathLocationRequest['pathReference'],
+  workingDirectory: string,
+): string[] | undefined {
+  const written = sourceText.trim().replace(/^<|>$/g, '');
+  const path = plainPath(line === undefined ? written : written.replace(place, ''));
+  const isWindows = [workingDirectory, path].some((text) => pathStyleOf(text) === 'windows');
+  const rules = pathRules(isWindows ? 'windows' : 'posix');
+  const absolute = rules.isAbsolute(path) ? path : rules.join(workingDirectory, path);
+  return rules.relative(workingDirectory, absolute)?.split('/').filter(Boolean);
+}
+
+/** Not every "%" in a name stands for something else. */
+function plainPath(text: string): string {
+  const url = /^file:/i.test(text) ? URL.parse(text) : null;
+  const path = url ? `${url.host && `//${url.host}`}${url.pathname}` : text;
+  return withoutSlashBeforeDrive(decoded(path) ?? path);
+}

@@ -1,0 +1,28 @@
+const fileKeys: Readonly<Record<string, string>> = {
+  not_text: 'previewNotText',
+  not_image: 'previewNotImage',
+  too_large: 'previewTooLargeFile',
+  missing: 'resourceMissing',
+  changed: 'resourceChanged',
+  denied: 'resourceDenied',
+  stale: 'saveStale',
+  unsupported: 'resourceUnsupported',
+  preview_failed: 'previewFailed',
+};
+const diffKeys: Readonly<Record<string, string>> = {
+  binary: 'diffBinaryUnavailable',
+  too_large: 'diffTooLarge',
+  missing: 'resourceMissing',
+  denied: 'resourceDenied',
+  not_changed: 'diffNotChanged',
+  not_git: 'diffNotGit',
+};
+
+const keyIn = (keys: Readonly<Record<string, string>>, reason: string): string =>
+  `localCliChat.${keys[reason] ?? 'resourceUnavailable'}`;
+
+/** The message for why a file cannot be shown or saved. */
+export const fileReasonKey = (reason: string): string => keyIn(fileKeys, reason);
+
+/** The message for why its changes cannot be shown. */
+export const diffReasonKey = (reason: string): string => keyIn(diffKeys, reason);

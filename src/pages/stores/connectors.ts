@@ -1,0 +1,169 @@
+import { defineStore } from 'pinia';
+import { computed, ref, shallowReactive, shallowRef } from 'vue';
+import { Scope } from '#app-shared/base/scope.ts';
+import type {
+  ConnectorSnapshot,
+  ConnectorStatus,
+  ConnectorToolList,
+  CustomConnectorEditView,
+  McpServerDefinition,
+} from '#shared-types/connectors.ts';
+import {
+  authenticationRequiredResult,
+  type ResultEnvelope,
+  type UnifiedError,
+} from '#shared-types/local-cli-chat/errors.ts';
+import type { ConnectorsBridge } from '#shared-types/page-bridge.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { getConnectorsBridge } from './connectors-bridge.ts';
+
+interface SignInOptions {
+  /** The caller has made sure that the host knows the sign-in. */
+  readonly authenticationReady?: boolean;
+}
+type ConnectorsCall<T> = (api: ConnectorsBridge) => Promise<ResultEnvelope<T>>;
+
+/** A change of one connector that is under way, or that has failed. */
+interface Change {
+  /** Shown in place of the host's. */
+  readonly status?: ConnectorStatus;
+  readonly isRunning: boolean;
+}
+const failedChange: Change = { status: 'failed', isRunning: false };
+
+/** The connectors as the host knows them. Only the host changes them. */
+export const useConnectorsStore = defineStore('connectors', () => {
+  const snapshot = shallowRef<ConnectorSnapshot | null>(null);
+  const loading = ref(false);
+  /** Of the last operation that failed, until news come from the host. */
+  const error = shallowRef<UnifiedError | null>(null);
+  const supported = ref(false);
+  const changes = shallowReactive(new Map<string, Change>());
+  let unsubscribe: (() => void) | undefined;
+
+  const withChange = <Connector extends { id: string; status: ConnectorStatus }>(connector: Connector): Connector => ({
+    ...connector,
+    status: changes.get(connector.id)?.status ?? connector.status,
+  });
+
+  /** The host's answer. Nothing after a failure, which stays in `error`, and nothing for an account that has left. */
+  async function ask<T>(call: ConnectorsCall<T>, { authenticationReady = false }: SignInOptions = {}) {
+    const account = accountTicket();
+    const isSignedIn = authenticationReady || (await useAuthStore().ensureLocalCliAuthentication());
+    if (!account.isCurrent) return null;
+    if (!isSignedIn) return fail(authenticationRequiredResult().error);
+    const bridge = getConnectorsBridge();
+    supported.value = bridge.supported;
+    if (!bridge.supported) return null;
+    const answer = await call(bridge.api);
+    if (!account.isCurrent) return null;
+    return answer.ok ? answer.data : fail(answer.error);
+  }
+
+  function fail(failure: UnifiedError): null {
+    error.value = failure;
+    return null;
+  }
+
+  /** An equal revision counts too: the answer of a change may come after the news of it. */
+  function accept(next: ConnectorSnapshot | null): boolean {
+    if (!next || next.revision < (snapshot.value?.revision ?? 0)) return false;
+    snapshot.value = next;
+    error.value = null;
+    for (const [id, { isRunning }] of changes) if (!isRunning) changes.delete(id);
+    return true;
+  }
+
+  async function load(options?: SignInOptions): Promise<boolean> {
+    const account = accountTicket();
+    const next = await ask((api) => {
+      unsubscribe ??= api.subscribe(accept);
+      loading.value = true;
+      return api.getSnapshot();
+    }, options);
+    if (account.isCurrent) loading.value = false;
+    return accept(next);
+  }
+
+  const change = async (call: ConnectorsCall<ConnectorSnapshot>): Promise<boolean> => accept(await ask(call));
+
+  /** Of several changes of one connector, the latest tells how it went. */
+  async function changeOne(id: string, call: ConnectorsCall<ConnectorSnapshot>, status?: ConnectorStatus) {
+    const running: Change = { status, isRunning: true };
+    changes.set(id, running);
+    const next = await ask(call);
+    if (changes.get(id) === running) {
+      if (next) changes.delete(id);
+      else changes.set(id, failedChange);
+    }
+    return accept(next);
+  }
+
+  const switching = (enabled: boolean): ConnectorStatus => (enabled ? 'connecting' : 'disconnecting');
+
+  async function setBuiltIn(id: string, enabled: boolean): Promise<boolean> {
+    if (!snapshot.value) return false;
+    const { bindingRevision: expectedRevision, catalogVersion } = snapshot.value;
+    const expected = { expectedRevision, ...(enabled && { expectedCatalogVersion: catalogVersion }) };
+    return changeOne(id, (api) => api.setBuiltIn({ id, enabled, ...expected }), switching(enabled));
+  }
+
+  // ---- The tools of the connector whose details are open ----
+
+  const toolList = shallowRef<ConnectorToolList | null>(null);
+  const toolListLoading = ref(false);
+  const toolListError = shallowRef<UnifiedError | null>(null);
+  const toolRequests = new Scope();
+
+  async function loadTools(id: string): Promise<boolean> {
+    clearTools();
+    const request = toolRequests.ticket();
+    toolListLoading.value = true;
+    const answer = await getConnectorsBridge().api.listTools({ id });
+    if (!request.isCurrent) return false;
+    toolListLoading.value = false;
+    if (answer.ok) toolList.value = answer.data;
+    else toolListError.value = answer.error;
+    return answer.ok;
+  }
+
+  function clearTools(): void {
+    toolRequests.renew();
+    toolList.value = toolListError.value = null;
+    toolListLoading.value = false;
+  }
+
+  onAccountEnd(() => {
+    unsubscribe?.();
+    unsubscribe = undefined;
+    snapshot.value = error.value = null;
+    loading.value = false;
+    changes.clear();
+    clearTools();
+  });
+
+  return {
+    snapshot,
+    loading,
+    error,
+    supported,
+    builtIns: computed(() => snapshot.value?.builtIns.map(withChange) ?? []),
+    customs: computed(() => snapshot.value?.customs.map(withChange) ?? []),
+    toolList,
+    toolListLoading,
+    toolListError,
+
+    initialize: load,
+    setBuiltIn,
+    getCustom: (id: string): Promise<CustomConnectorEditView | null> => ask((api) => api.getCustom({ id })),
+    importCustom: (servers: McpServerDefinition[]) => change((api) => api.importCustom({ servers })),
+    updateCustom: (id: string, server: McpServerDefinition) => changeOne(id, (api) => api.updateCustom({ id, server })),
+    setCustomEnabled: (id: string, enabled: boolean) =>
+      changeOne(id, (api) => api.setCustomEnabled({ id, enabled }), switching(enabled)),
+    deleteCustom: (id: string) => changeOne(id, (api) => api.deleteCustom({ id })),
+    refreshCliOwned: () => change((api) => api.refreshCliOwned()),
+    loadTools,
+    clearTools,
+  };
+});
