@@ -17,6 +17,7 @@ export interface Models {
   setScript(script?: string): void;
   requests: ReceivedRequest[];
   faults: Faults;
+  setOnline(online: boolean): void;
   stop(): Promise<void>;
 }
 
@@ -46,7 +47,7 @@ export async function startModels({ port, script }: { port?: number; script?: st
     return failure.status;
   };
 
-  const { origin, requests, faults, stop } = await startStandIn({
+  const { origin, requests, faults, setOnline, stop } = await startStandIn({
     port,
     async answer(request, response) {
       const { method, path, headers, body } = request;
@@ -69,7 +70,7 @@ export async function startModels({ port, script }: { port?: number; script?: st
       return stream(response, wire, question, answer);
     },
   });
-  return { url: origin, setScript: (script) => void (playedScript = script), requests, faults, stop };
+  return { url: origin, setScript: (script) => void (playedScript = script), requests, faults, setOnline, stop };
 }
 
 const modelList = () => ({

@@ -36,6 +36,22 @@ export class Workbench {
     return this.part('localCliWorkspaceSidebar-session', { hasText: name });
   }
 
+  async chooseInSessionMenu(name: string, item: string): Promise<void> {
+    await this.session(name).first().click({ button: 'right' });
+    await this.page.getByRole('menuitem', { name: item, exact: true }).click();
+  }
+
+  async startNewChat(): Promise<void> {
+    await this.part('localCliWorkspaceSidebar-newChat').click();
+    await this.part('localCliChatView-welcome').waitFor();
+  }
+
+  /** Until the last turn says this and is over. */
+  async waitForAnswer(text: string): Promise<void> {
+    const turn = this.turns.filter({ has: this.page.getByText(text, { exact: true }) }).last();
+    await turn.locator('[data-skin-id="localCliHistoryTimeline-local-cli-history-footer"]').waitFor();
+  }
+
   async signIn(email: string): Promise<void> {
     await this.part('localCliWorkspaceSidebar-login').click();
     const panel = this.part('loginPanel-body');
