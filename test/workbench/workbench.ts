@@ -66,10 +66,13 @@ export class Workbench {
     await this.page.waitForFunction(() => localStorage.getItem('varlune_auth'));
   }
 
-  /** The language menu belongs to the rail of the online workspace. */
+  /** Before the sign-in the menu has a button of its own, afterwards it lies in that of the account. */
   async speakEnglish(): Promise<void> {
-    await this.page.evaluate(() => localStorage.setItem('varlune_locale', 'en'));
-    await this.page.reload();
+    const account = this.part('localCliWorkspaceSidebar-account');
+    await account.or(this.part('localCliWorkspaceSidebar-login')).waitFor();
+    if (await account.isVisible()) await account.click();
+    await this.part('localCliWorkspaceSidebar-language').click();
+    await this.page.getByRole('menuitemradio', { name: 'English' }).click();
     await this.part('localCliWorkspaceSidebar-newChat', { hasText: 'New chat' }).waitFor();
   }
 
