@@ -49,6 +49,55 @@ describe('sending', () => {
     expect(chat.activeSession.value).toEqual(host.arrivals[0]!.session);
   });
 
+  test('messages that are entered while the first is on its way follow it, in their order', async () => {
+    const { host, chat } = await open(new FakeHost((name) => name === 'submitMessage'));
+    for (const words of ['first', 'second', 'third']) {
+      chat.updateText(words);
+      void chat.send({ selection });
+      void chat.send({ selection });
+    }
+    await settled();
+    expect(chat.activeEditor.value.text).toBe('');
+    expect(chat.activeSubmissions.value.map(({ text }) => text)).toEqual(['first', 'second', 'third']);
+    expect(chat.pendingChats.value).toMatchObject([{ submission: { text: 'first' } }]);
+    while (host.requests.length > 0) {
+      host.requests.pop()!.answer();
+      await settled();
+    }
+    const session = chat.activeSession.value;
+    expect(host.arrivals).toEqual(['first', 'second', 'third'].map((text) => ({ text, session })));
+  });
+
+  test('what waits behind a message that fails returns with it', async () => {
+    const { host, chat } = await open();
+    host.answers.submitMessage = () => errorResult('busy');
+    const sent = ['first', 'second', 'third'].map((words) => {
+      chat.updateText(words);
+      return chat.send({ selection });
+    });
+    chat.updateText('fourth');
+    await Promise.all(sent);
+    expect(chat.activeEditor.value.text).toBe('first\n\nsecond\n\nthird\n\nfourth');
+    expect(chat.activeSubmissions.value).toMatchObject([{ text: 'first', error: { code: 'busy' } }]);
+  });
+
+  test.for([
+    [true, ['one', 'two'], 'thr'],
+    [false, [], 'onetwothr'],
+  ] as const)('each Enter during a preflight ends a message (allowed: %s)', async ([isAllowed, arrived, left]) => {
+    const { host, chat } = await open();
+    const preflight = later<boolean>();
+    const sent = ['one', 'one', 'onetwo'].map((held) => {
+      chat.updateText(held);
+      return chat.send({ selection, mayLeave: () => preflight.promise });
+    });
+    chat.updateText('onetwothr');
+    preflight.resolve(isAllowed);
+    await Promise.all(sent);
+    expect(host.arrivals.map(({ text }) => text)).toEqual(arrived);
+    expect(chat.activeEditor.value.text).toBe(left);
+  });
+
   test('what another conversation holds is not sent when it is opened during the preflight', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('other');

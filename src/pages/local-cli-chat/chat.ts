@@ -12,7 +12,7 @@ import { createActiveConversation } from './active-conversation.ts';
 import { createActiveModel } from './active-model.ts';
 import { createBridgeCalls, type BridgeCalls, type ChatPorts } from './bridge-calls.ts';
 import { createComposer } from './composer.ts';
-import { createConversations, type Conversation, type Message } from './conversations.ts';
+import { createConversations, mayHaveArrived, type Conversation, type Message } from './conversations.ts';
 import { createExecutionSelections } from './execution-selections.ts';
 import { createHistories } from './histories.ts';
 import { sameSession } from './keys.ts';
@@ -68,7 +68,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       void selections.loadExecutionSelection(history.session);
       for (const message of conversations.messagesOf(conversations.ofSession(history.session))) {
         const isTold = history.turns.some((turn) => tellsOf(turn, message.submission));
-        if (isTold && message.outcome !== 'failed') conversations.drop(message);
+        if (isTold && mayHaveArrived(message)) conversations.drop(message);
       }
     },
   });

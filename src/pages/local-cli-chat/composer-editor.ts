@@ -116,15 +116,23 @@ export function restoreComposerContent(unsent: ComposerEditor, current: Composer
 }
 
 /** Takes content out again that turned out to have arrived. */
-export function withoutContent(editor: ComposerEditor, sent: ComposerEditor): ComposerEditor {
+export const withoutContent = (editor: ComposerEditor, sent: ComposerEditor): ComposerEditor =>
+  applyEditorText(withoutAttachments(editor, sent), editor.text.replace(sent.text, () => '').trim());
+
+/** What was written on in a composer that still held `earlier`. */
+export function writtenAfter(earlier: ComposerEditor, editor: ComposerEditor): ComposerEditor {
+  const text = editor.text.startsWith(earlier.text) ? editor.text.slice(earlier.text.length) : editor.text;
+  return applyEditorText(withoutAttachments(editor, earlier), text);
+}
+
+function withoutAttachments(editor: ComposerEditor, sent: ComposerEditor): ComposerEditor {
   const files = new Set(sent.pendingFiles.map(({ localId }) => localId));
   const resources = new Set(sent.resources.map(({ resourceId }) => resourceId));
-  const rest = {
+  return {
     ...editor,
     pendingFiles: editor.pendingFiles.filter(({ localId }) => !files.has(localId)),
     resources: editor.resources.filter(({ resourceId }) => !resources.has(resourceId)),
   };
-  return applyEditorText(rest, editor.text.replace(sent.text, () => '').trim());
 }
 
 export const mergeResources = (

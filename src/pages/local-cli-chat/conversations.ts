@@ -12,13 +12,16 @@ import type {
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import { boundedWait } from '#app-shared/base/clock.ts';
+import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import {
   isComposerCommandError,
+  isEmptyEditor,
   markComposerCommandStale,
   restoreComposerContent,
   withError,
   withoutContent,
+  writtenAfter,
 } from './composer-editor.ts';
 import { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
 import { createDraft, deliver, targetOf } from './message-delivery.ts';
@@ -44,20 +47,26 @@ export class Conversation {
   readonly draft = shallowRef<DraftSession>();
   /** Commands are listed, and a folder is made, under this name before there is a draft. */
   readonly contextId = crypto.randomUUID();
+  /** What the composer held at each Enter, while it is not decided whether that may leave. */
+  entered?: ComposerEditor[];
+  /** Messages leave in the order in which they were entered. */
+  readonly deliveries = new SerialQueue();
 
   constructor(persistenceMode: PersistenceMode = 'persistent') {
     this.persistenceMode = persistenceMode;
   }
 }
 
-/** A message until its turn is seen. In doubt means that nobody knows whether the host has it. */
+/** A message until its turn is seen. It waits behind earlier ones; in doubt nobody knows whether the host has it. */
 export interface Message {
   conversation: Conversation;
   submission: OptimisticSubmission;
   /** To be given back when it fails. */
   content: ComposerEditor;
-  outcome?: 'arrived' | 'doubtful' | 'failed';
+  outcome?: 'waiting' | 'arrived' | 'doubtful' | 'failed';
 }
+
+export const mayHaveArrived = ({ outcome }: Message): boolean => outcome !== 'failed' && outcome !== 'waiting';
 
 /** What the user opened, and where the host stands as far as it has answered. */
 interface Choice {
@@ -72,6 +81,9 @@ export interface Beginning {
   readonly operationId: string;
   readonly submission: OptimisticSubmission;
 }
+
+/** Nothing when the message has not left. */
+type Sent = ResultEnvelope<SubmitMessageResult> | undefined;
 
 export type Conversations = ReturnType<typeof createConversations>;
 
@@ -97,7 +109,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   const first = newChats.persistent.value;
   const choice = shallowRef<Choice>({ shown: first, confirmed: first, isAnswered: true, revision: -1 });
   const shown = computed(() => choice.value.shown);
-  const sending = shallowRef(false);
+  const runningSends = shallowRef(0);
   /** Chats that were sent from this page, newest first, each with its first message, until a list has them. */
   const begun = shallowRef<readonly Beginning[]>([]);
 
@@ -156,41 +168,54 @@ export function createConversations({ calls, now, revision, answered, located, p
   const isDeparting = (conversation: Conversation): boolean =>
     !conversation.session.value && messagesOf(conversation).some(({ outcome }) => outcome !== 'failed');
 
+  /** Never busy: what is entered while earlier messages are on their way follows them. */
   async function send(
     check: (conversation: Conversation) => VoidResult,
     selection?: SelectionChoice,
     mayLeave?: () => Promise<boolean>,
-  ): Promise<ResultEnvelope<SubmitMessageResult> | undefined> {
+  ): Promise<Sent> {
     const conversation = shown.value;
-    if (sending.value || isDeparting(conversation)) return undefined;
-    const early = check(conversation);
-    if (!early.ok) return early;
-    sending.value = true;
+    const checked = check(conversation);
+    if (!checked.ok) return checked;
+    if (conversation.entered) return void conversation.entered.push(conversation.editor.value);
+    const entered = (conversation.entered = [conversation.editor.value]);
+    runningSends.value++;
     try {
       const isAllowed = !mayLeave || (await boundedWait(mayLeave(), PREFLIGHT_MS).catch(() => false));
+      if (conversation.entered !== entered) return undefined;
+      conversation.entered = undefined;
       if (!isAllowed || conversation !== shown.value || calls.hasEnded()) return undefined;
-      const late = check(conversation);
-      return late.ok ? await submit(conversation, selection) : late;
+      conversation.editor.value = writtenAfter(entered.at(-1)!, conversation.editor.value);
+      const contents = entered.map((held, place) => (place === 0 ? held : writtenAfter(entered[place - 1]!, held)));
+      const replies = await Promise.all(
+        contents.filter((content) => !isEmptyEditor(content)).map((content) => post(conversation, content, selection)),
+      );
+      return replies.find((reply) => reply?.ok === false) ?? replies[0];
     } finally {
-      sending.value = false;
+      runningSends.value--;
     }
   }
 
-  async function submit(
-    conversation: Conversation,
-    selection: SelectionChoice | undefined,
-  ): Promise<ResultEnvelope<SubmitMessageResult>> {
-    const content = conversation.editor.value;
-    const message: Message = { conversation, content, submission: submissionOf(conversation) };
-    for (const { outcome, submission } of messagesOf(conversation)) {
-      if (outcome === 'failed') messages.value.delete(submission.operationId);
-    }
-    messages.value.set(message.submission.operationId, message);
+  /** The message is on screen at once, and leaves when those before it are answered. */
+  function post(conversation: Conversation, content: ComposerEditor, selection?: SelectionChoice): Promise<Sent> {
+    const submission = submissionOf(conversation, content);
+    const message: Message = { conversation, content, submission, outcome: 'waiting' };
+    if (!isDeparting(conversation)) noteBeginning(message);
+    for (const earlier of messagesOf(conversation)) if (earlier.outcome === 'failed') drop(earlier);
+    messages.value.set(submission.operationId, message);
     triggerRef(messages);
-    conversation.editor.value = emptyComposerEditor;
     depart(conversation);
-    noteBeginning(message);
+    return conversation.deliveries.run(() => submit(message, selection));
+  }
 
+  async function submit(message: Message, selection: SelectionChoice | undefined): Promise<Sent> {
+    const { conversation, submission } = message;
+    if (!messages.value.has(submission.operationId)) return undefined;
+    if (!conversation.session.value && messagesOf(conversation).some(isInDoubt)) {
+      recallWaiting(conversation);
+      return undefined;
+    }
+    message.outcome = undefined;
     const prepared = await inTime(prepare(message, selection));
     if (!prepared.ok) {
       fail(message, prepared.error);
@@ -225,10 +250,13 @@ export function createConversations({ calls, now, revision, answered, located, p
     begun.value = [{ conversation, operationId: submission.operationId, submission }, ...others];
   }
 
-  function submissionOf({ editor, session, draft, workingDirectory }: Conversation): OptimisticSubmission {
+  function submissionOf(
+    { session, draft, workingDirectory }: Conversation,
+    content: ComposerEditor,
+  ): OptimisticSubmission {
     const directory = draft.value?.workingDirectory ?? workingDirectory.value;
     return {
-      ...createSubmission(editor.value, now()),
+      ...createSubmission(content, now()),
       ...(session.value && { session: session.value }),
       ...(!session.value && draft.value && { draftId: draft.value.draftId }),
       ...(!session.value && directory !== undefined && { workingDirectory: directory }),
@@ -267,6 +295,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   /** The message returns to where it was written, and a chat that never came to be is the new chat again. */
   function fail(message: Message, error = message.submission.error): void {
     const { conversation, outcome } = message;
+    recallWaiting(conversation);
     // After a lost answer the host takes nothing more for this draft.
     if (outcome === 'doubtful' && !conversation.session.value) giveUpDraft(conversation, message);
     const content = isComposerCommandError(error?.code) ? markComposerCommandStale(message.content) : message.content;
@@ -274,6 +303,16 @@ export function createConversations({ calls, now, revision, answered, located, p
     message.outcome = 'failed';
     note(message, { error });
     beginAnew(conversation);
+  }
+
+  /** What was written to follow a message does not leave without it. */
+  function recallWaiting(conversation: Conversation): void {
+    conversation.entered = undefined;
+    for (const message of messagesOf(conversation).toReversed()) {
+      if (message.outcome !== 'waiting') continue;
+      conversation.editor.value = restoreComposerContent(message.content, conversation.editor.value);
+      drop(message);
+    }
   }
 
   function giveUpDraft(conversation: Conversation, message?: Message): void {
@@ -399,7 +438,7 @@ export function createConversations({ calls, now, revision, answered, located, p
 
   return {
     shown,
-    sending,
+    sending: computed(() => runningSends.value > 0),
     newChats,
     messages,
     messagesOf,
@@ -424,6 +463,8 @@ export function createConversations({ calls, now, revision, answered, located, p
 /** One that never comes would keep every later message from leaving. */
 const inTime = <T>(answer: Promise<ResultEnvelope<T>>): Promise<ResultEnvelope<T>> =>
   boundedWait(answer, ANSWER_MS).catch(() => errorResult('request_failed'));
+
+const isInDoubt = ({ outcome }: Message): boolean => outcome === 'doubtful';
 
 /** The host may have done what it was asked to do. */
 const isAnswerLost = ({ code }: UnifiedError): boolean =>

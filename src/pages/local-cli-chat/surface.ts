@@ -190,7 +190,7 @@ interface Composer {
     readonly items: readonly ComposerCommand[];
     readonly error?: UnifiedError;
   };
-  /** One message at a time leaves the page. */
+  /** A message is on its way. More can be sent meanwhile; those of one conversation keep their order. */
   readonly sending: boolean;
 
   updateText(text: string): void;

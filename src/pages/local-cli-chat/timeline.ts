@@ -1,7 +1,7 @@
 /** What is drawn of the conversation on screen: its turns, and the messages that no turn tells yet. */
 import { computed, type Ref } from 'vue';
 import type { QueueItem, RuntimeSnapshot, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
-import type { Message } from './conversations.ts';
+import { mayHaveArrived, type Message } from './conversations.ts';
 import type { History } from './history.ts';
 import type { OptimisticSubmission } from './records.ts';
 import { userMessagesOf, userTextOf } from './turn-content.ts';
@@ -26,9 +26,13 @@ export function createTimeline(
   const activeSubmissions = computed<readonly OptimisticSubmission[]>(() => {
     if (messages.value.length === 0) return [];
     const [turns, queue] = [activeTimelineTurns.value, runtime.value?.queue ?? []];
-    const isTold = ({ submission, outcome }: Message): boolean =>
-      queue.some(({ operationId }) => operationId === submission.operationId) ||
-      turns.some((turn) => isSettledAs(turn, submission) || (outcome !== 'failed' && tellsOf(turn, submission)));
+    const isTold = (message: Message): boolean => {
+      const { submission } = message;
+      if (queue.some(({ operationId }) => operationId === submission.operationId)) return true;
+      return turns.some(
+        (turn) => isSettledAs(turn, submission) || (mayHaveArrived(message) && tellsOf(turn, submission)),
+      );
+    };
     return messages.value.filter((message) => !isTold(message)).map(({ submission }) => submission);
   });
 

@@ -271,6 +271,7 @@ export class FakeHost {
     listExecutionSelectionOptions: () => succeeded({ suppliers: [], productDefaults: {} }),
     resolveExecutionSelection: () =>
       succeeded({ status: 'resolved', suppliers: [], selection: { supplierId: 'supplier', modelId: 'model' } }),
+    getSessionCapabilitySection: () => errorResult('unsupported_capability'),
     getSessionGitSummary: () =>
       succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: this.#now() }),
     listMessages: ({ session }) => {

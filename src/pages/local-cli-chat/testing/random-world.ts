@@ -273,18 +273,18 @@ export function createWorld() {
 
   function check(): void {
     for (const { text, session } of host.arrivals.splice(0)) {
-      const places = presses.filter((press) => text.startsWith(press.text)).map((press) => press.conversation.session);
+      const places = presses.filter((press) => press.text.endsWith(text)).map((press) => press.conversation.session);
       const isPlace = places.some(({ value = session }) => sessionKeyOf(value) === sessionKeyOf(session));
       assert(isPlace, `${text} went to ${session.nativeSessionId}`);
       assert(
-        text[0] === account && host.sessions.some(({ ref }) => ref === session),
+        text.trim()[0] === account && host.sessions.some(({ ref }) => ref === session),
         `${text} was sent by another account`,
       );
     }
     const [draft = '', ...told] = textsOnScreen();
     assert(new Set(told).size === told.length, `shown twice: ${told.join(' | ')}`);
     assert(!told.includes(draft), `${draft} arrived, and is in the composer still`);
-    assert(![draft, ...told].some((text) => text !== '' && text[0] !== account), 'text of another account');
+    assert(![draft, ...told].some((text) => text !== '' && text.trim()[0] !== account), 'text of another account');
     const lengths = shownLengths.get(shown()) ?? new Map<string, number>();
     shownLengths.set(shown(), lengths);
     for (const text of lengths.keys()) {

@@ -4,6 +4,7 @@ import type { SelectionChoice, VendorType } from '#shared-types/local-cli-chat/c
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { until } from '#pages/kit/until.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { isFableModel, optionFor, type ModelOption } from './model-groups.ts';
 
@@ -63,6 +64,20 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
   );
   const option = computed(() => optionFor(suppliers.value, selection.value));
 
+  /** A change is on its way, or the model of the session is still being looked up. */
+  const isUnsettled = computed(() => {
+    const isLookedUp = chat.activeSession && !selection.value && ['idle', 'loading'].includes(status.value);
+    return pending.value !== undefined || (Boolean(isLookedUp) && chat.activeHistoryState.status !== 'error');
+  });
+
+  /** Whether a message that is entered now gets its model: one that was just chosen may still be refused. */
+  async function settled(): Promise<boolean> {
+    const wanted = selection.value;
+    await until(() => !isUnsettled.value);
+    const { supplierId, modelId } = selection.value ?? {};
+    return wanted ? wanted.supplierId === supplierId && wanted.modelId === modelId : modelId !== undefined;
+  }
+
   async function choose(choice: SelectionChoice): Promise<void> {
     const { activeSession, activeDraft } = chat;
     if (activeSession) return void reportFailure(await chat.changeExecutionSelection(activeSession, choice));
@@ -71,7 +86,7 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     reportFailure(await chat.setNewSessionExecutionSelection('claude_code', choice));
   }
 
-  return reactive({ forNewChat, selection, pending, status, isBound, suppliers, option, choose });
+  return reactive({ forNewChat, selection, status, isUnsettled, isBound, suppliers, option, settled, choose });
 }
 
 const choiceOf = ({ supplierId, modelId, requestedReasoningEffort: effort }: SelectionChoice): SelectionChoice => ({

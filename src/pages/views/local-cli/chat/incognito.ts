@@ -1,8 +1,9 @@
-import { computed, shallowRef, watch } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { useLocalCliWorkspaceSidebar } from '#pages/components/agent/sidebar/workspace-sidebar.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { until } from '#pages/kit/until.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
@@ -18,7 +19,7 @@ export function useIncognitoExit() {
     exiting.value = true;
     try {
       // Until the host has answered the first message, nobody knows what has to be ended.
-      await becomesFalse(() => chat.sending);
+      await until(() => !chat.sending);
       if (!(await mayStop()) || !(await endConversation())) return;
       await chat.startNewChat();
       sidebar.focusComposer();
@@ -57,12 +58,6 @@ export function useIncognitoExit() {
 
   return { exiting, exit };
 }
-
-const becomesFalse = (condition: () => boolean): Promise<void> =>
-  new Promise((resolve) => {
-    if (!condition()) return resolve();
-    watch(condition, () => resolve(), { once: true });
-  });
 
 /** Explains the way out, until the user has said that he knows it. */
 export function useExitHint() {
