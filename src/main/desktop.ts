@@ -21,7 +21,7 @@ export interface Desktop {
   readonly provisioning: Provisioning;
   readonly exit: ExitHooks;
   readonly diagnostics: LocalCliDiagnostics;
-  /** Answers the pages' requests for "local-cli-resource:" addresses; what it answers nothing to is not found. */
+  /** Answers the pages' requests for "local-cli-resource:" addresses and local media; nothing means not found. */
   serveResources(answer: (request: PageRequest) => Promise<PageResponse | undefined>): void;
   /** To be told whenever the main window's page has signed in. */
   signedIn(): void;

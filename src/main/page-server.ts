@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, normalize } from 'node:path';
 import type { PageRequest, PageResponse } from '#desktop/index.ts';
+import { LOCAL_MEDIA_PATH } from '#shared-types/local-cli-chat/local-resources.ts';
 import { isMissingFile } from './kit/errors.ts';
 
 export interface PageServerOptions {
@@ -41,7 +42,10 @@ export class PageServer {
   }
 
   readonly serve = async (request: PageRequest): Promise<PageResponse> => {
-    if (request.url.protocol === `${RESOURCE_SCHEME}:`) return (await this.#answerResource(request)) ?? NOT_FOUND;
+    // A player asks for parts of a file only at a web address.
+    const isResource =
+      request.url.protocol === `${RESOURCE_SCHEME}:` || request.url.pathname.startsWith(LOCAL_MEDIA_PATH);
+    if (isResource) return (await this.#answerResource(request)) ?? NOT_FOUND;
     return this.#servePage(request);
   };
 

@@ -93,3 +93,7 @@ export const localResourceApplications = variant(
   record({ status: oneOf('unavailable'), reason: oneOf('missing', 'changed', 'denied', 'unsupported') }),
 );
 export type LocalResourceApplications = Infer<typeof localResourceApplications>;
+
+/** Below this path of their own origin the pages find the sound or film behind a handle. */
+export const LOCAL_MEDIA_PATH = '/local-media/';
+export const localMediaPath = (resourceId: string): string => LOCAL_MEDIA_PATH + encodeURIComponent(resourceId);

@@ -45,6 +45,7 @@ import {
   createApplicationCatalog,
   createResourceOperations,
   LocalResourceRegistry,
+  serveLocalMedia,
   WorkingDirectoryTree,
 } from '../resources/index.ts';
 import { CompositeNativeLaunch } from '../runtime/composite-native-launch.ts';
@@ -94,6 +95,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     const owner = account.context()?.windowId;
     return owner === undefined ? undefined : resolve(owner);
   };
+  desktop.serveResources((request) => serveLocalMedia(request, resources, account.context()?.windowId));
   const subscription = new SubscriptionCredentialProvider({
     apiBaseUrl: apiBase,
     fetch,

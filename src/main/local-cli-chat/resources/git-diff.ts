@@ -1,3 +1,4 @@
+import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { utf8Length } from '#app-shared/base/text.ts';
 import type { GitFileStatus } from '#shared-types/local-cli-chat/local-resources.ts';
 import type { WorkingDirectoryDiff } from '#shared-types/local-cli-chat/results.ts';
@@ -30,8 +31,7 @@ export function describeDiff(text: string): WorkingDirectoryDiff {
   const diff = text.replace(/\r\n?/g, '\n');
   if (/^(?:GIT binary patch|Binary files .* differ)$/m.test(diff)) return { status: 'unavailable', reason: 'binary' };
   if (utf8Length(text) > SHOWN_MAXIMUM_BYTES) return { status: 'unavailable', reason: 'too_large' };
-  const lines = diff.split('\n');
-  const count = (sign: string) =>
-    lines.filter((line) => line.startsWith(sign) && !line.startsWith(sign.repeat(3))).length;
-  return { status: 'available', diff, added: count('+'), removed: count('-') };
+  const lines = diffLinesOf(diff);
+  const count = (wanted: string) => lines.filter(({ kind }) => kind === wanted).length;
+  return { status: 'available', diff, added: count('added'), removed: count('removed') };
 }

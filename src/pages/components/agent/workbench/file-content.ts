@@ -1,10 +1,10 @@
-import { onScopeDispose, ref, shallowRef, watch } from 'vue';
+import { onScopeDispose, ref, shallowRef } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { ResourceDescriptor, SessionRef } from '#shared-types/local-cli-chat/codecs.ts';
+import { localMediaPath } from '#shared-types/local-cli-chat/local-resources.ts';
 import { decodeImageBytesToUrl } from '#pages/components/message/markdown/index.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { fileKindOf } from './file-kinds.ts';
-import { localFileUrl } from './local-file-url.ts';
 
 export type FileContent =
   | { readonly status: 'loading' }
@@ -20,7 +20,7 @@ export interface ShownFile {
 
 const unavailable = (reason: string) => ({ status: 'unavailable', reason }) as const;
 
-/** What there is to see of a file, read anew for each one that is shown. */
+/** What there is to see of a file. */
 export function useFileContent(file: Readonly<ShownFile>) {
   const chat = useLocalCliChatStore();
   const content = shallowRef<FileContent>({ status: 'loading' });
@@ -45,13 +45,10 @@ export function useFileContent(file: Readonly<ShownFile>) {
   }
 
   async function read({ session, resource }: ShownFile): Promise<FileContent> {
-    const { resourceId, localPath, displayPath, mimeType, preview } = resource;
+    const { resourceId, localPath, mimeType, preview } = resource;
     const player = playerFor(resource);
     if (fileKindOf(resource.name) === 'office') return unavailable('office_unsupported');
-    if (player) {
-      const url = localFileUrl(localPath ?? displayPath);
-      return url === undefined ? unavailable('missing') : { status: player, url };
-    }
+    if (player) return { status: player, url: localMediaPath(resourceId) };
     if (preview === 'image') {
       if (localPath === undefined) return unavailable('missing');
       const answer = await chat.readLocalImage(localPath, mimeType);
@@ -68,15 +65,6 @@ export function useFileContent(file: Readonly<ShownFile>) {
     return { status: 'text', text: answer.data.content };
   }
 
-  watch(
-    () => {
-      const { session, resource } = file;
-      const { resourceId, localPath, preview } = resource;
-      return [session.vendorType, session.nativeSessionId, resourceId, localPath, preview];
-    },
-    () => show({ status: 'loading' }),
-    { flush: 'sync' },
-  );
   onScopeDispose(() => {
     loads.renew();
     release(content.value);

@@ -8,7 +8,7 @@ import { fileReasonKey } from './reasons.ts';
 
 interface Draft {
   readonly text: string;
-  /** What the file held when the user began, or saw last. */
+  /** What the file held when the user began. */
   readonly base: string;
 }
 
@@ -27,12 +27,13 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     return localPath ?? displayPath ?? resourceId;
   });
   const present = computed(() => (content.value.status === 'text' ? content.value.text : undefined));
-  const draft = computed(() => (present.value === undefined ? undefined : drafts.get(path.value)));
+  /** Also of a file that is gone: the user can still take his text elsewhere. */
+  const draft = computed(() => (content.value.status === 'loading' ? undefined : drafts.get(path.value)));
+  const canSave = computed(() => present.value !== undefined && draft.value?.text !== present.value);
 
   async function save(): Promise<boolean> {
     const { session, resource } = file;
-    const key = path.value;
-    if (!draft.value || present.value === undefined || isSaving.value) return false;
+    if (!draft.value || present.value === undefined || !canSave.value || isSaving.value) return false;
     const { text } = draft.value;
     isSaving.value = true;
     const answer = await chat.saveLocalTextFile({
@@ -45,8 +46,8 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     if (!answer.ok) uiToast.error(t('localCliChat.saveFileFailed'));
     else if (answer.data.status === 'unavailable') uiToast.error(t(fileReasonKey(answer.data.reason)));
     else {
-      drafts.delete(key);
-      if (key === path.value) show({ status: 'text', text });
+      drafts.delete(path.value);
+      show({ status: 'text', text });
       uiToast.success(t('localCliChat.fileSaved'));
       return true;
     }
@@ -56,9 +57,9 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
   return {
     isEditing: computed(() => draft.value !== undefined),
     isSaving,
-    isChanged: computed(() => draft.value !== undefined && draft.value.text !== present.value),
+    canSave,
     /** The file has been written by somebody else since the user began. */
-    isOutdated: computed(() => draft.value !== undefined && draft.value.base !== present.value),
+    isOutdated: computed(() => present.value !== undefined && (draft.value?.base ?? present.value) !== present.value),
     text: computed({
       get: () => draft.value?.text ?? '',
       set(text) {

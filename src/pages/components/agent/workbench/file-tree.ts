@@ -47,7 +47,10 @@ export function useFileTree(session: SessionRef) {
     );
     runningCount.value--;
     hasFailed.value = !answer.ok;
-    if (!answer.ok) return undefined;
+    if (!answer.ok) {
+      listings.delete(path);
+      return undefined;
+    }
     const nodes = answer.data.items.map((entry) => ({ entry, path: `${path}/${entry.name}`, level: level + 1 }));
     if (!folder && !listings.has(TOP)) for (const top of nodes) openFolders.add(top.path);
     listings.set(path, nodes);

@@ -1,17 +1,15 @@
-/** The views beside a conversation, by the names of their files; each is loaded when it is first shown. */
-import { defineAsyncComponent, type Component } from 'vue';
+/** The views beside a conversation; each is loaded when it is first shown. */
+import { defineAsyncComponent } from 'vue';
 
-const files = import.meta.glob<Component>(
-  '../../../components/agent/**/LocalCli{FileWorkbench,SessionActions,SessionDetailPanel,SessionSummaryPopover}.vue',
-  { import: 'default' },
+export const FileWorkbench = defineAsyncComponent(
+  () => import('#pages/components/agent/workbench/LocalCliFileWorkbench.vue'),
 );
-
-function viewNamed(name: string): Component | undefined {
-  const path = Object.keys(files).find((file) => file.endsWith(`/${name}.vue`));
-  return path === undefined ? undefined : defineAsyncComponent(files[path]!);
-}
-
-export const fileWorkbench = viewNamed('LocalCliFileWorkbench');
-export const sessionActions = viewNamed('LocalCliSessionActions');
-export const sessionDetailPanel = viewNamed('LocalCliSessionDetailPanel');
-export const sessionSummaryPopover = viewNamed('LocalCliSessionSummaryPopover');
+export const SessionActions = defineAsyncComponent(
+  () => import('#pages/components/agent/session-detail/LocalCliSessionActions.vue'),
+);
+export const SessionDetailPanel = defineAsyncComponent(
+  () => import('#pages/components/agent/session-detail/LocalCliSessionDetailPanel.vue'),
+);
+export const SessionSummaryPopover = defineAsyncComponent(
+  () => import('#pages/components/agent/session-detail/LocalCliSessionSummaryPopover.vue'),
+);

@@ -1,19 +1,22 @@
 import { computed, watch } from 'vue';
+import type { PluginAction } from '#pages/components/agent/session-detail/capability-presentation.ts';
+import type { LoadStatus } from '#pages/components/agent/session-detail/summary-rows.ts';
 import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { useLocalCliChatStore, type PluginReference } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
-type PluginAction = Parameters<ReturnType<typeof useLocalCliChatStore>['manageSessionPlugin']>[2];
-
 /** What is known of the session on screen beside its conversation. */
 export function useSessionSummary() {
   const chat = useLocalCliChatStore();
-  const isLoading = (): boolean => ['idle', 'loading'].includes(chat.activeHistoryState.status);
+  const status = (): LoadStatus => {
+    if (chat.activeActivitySummary) return 'ready';
+    return ['idle', 'loading'].includes(chat.activeHistoryState.status) ? 'loading' : 'unavailable';
+  };
 
   return computed(() => ({
     summary: chat.activeActivitySummary,
-    summaryStatus: chat.activeActivitySummary ? 'ready' : isLoading() ? 'loading' : 'unavailable',
+    summaryStatus: status(),
     capabilities: chat.activeCapabilityState.value,
     capabilitySectionStatuses: Object.fromEntries(
       Object.entries(chat.activeCapabilitySectionStates).map(([section, { status }]) => [section, status]),
@@ -29,7 +32,7 @@ export function useSessionDetail(selectedActivityId: () => string | undefined) {
     chat.activeActivitySummary?.subagents.find(({ activityId }) => activityId === selectedActivityId()),
   );
   watch(
-    () => [chat.activeSessionKey, subagent.value?.activityId, subagent.value?.status],
+    [() => chat.activeSessionKey, () => subagent.value?.activityId, () => subagent.value?.status],
     () => subagent.value && void chat.listSubagentMessages(chat.activeSession!, subagent.value.activityId),
     { immediate: true },
   );

@@ -1,42 +1,42 @@
 /** What stands beside the conversation on screen, and how its files come to be shown there. */
 import { computed, nextTick, shallowRef, watch } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
+import type { SessionDetailPane } from '#pages/components/agent/session-detail/summary-rows.ts';
 import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { isPathWithinDirectory } from '#pages/components/agent/sidebar/working-directories.ts';
 import type {
   PathLocationRequest,
   ResourceLocationRequest,
 } from '#pages/components/agent/timeline/resource-requests.ts';
+import type {
+  DiffPreviewRequest,
+  LocationRequest,
+  ResourcePreviewRequest,
+} from '#pages/components/agent/workbench/workbench-requests.ts';
 import { useLocalCliChatStore, type FileWorkbenchState, type WorkbenchGroup } from '#pages/local-cli-chat/index.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
-import { fileWorkbench } from './pane-views.ts';
 import { useProductResources } from './product-resources.ts';
 import { findProductResource, isOutsideWorkingDirectory } from './resource-places.ts';
 
-export interface PreviewRequest {
-  readonly resource: ResourceDescriptor;
-  readonly trigger?: HTMLElement;
-  readonly sourceGroup?: WorkbenchGroup;
-  /** Without the list beside it. */
-  readonly previewOnly?: boolean;
-}
-type LocationRequest = (ResourceLocationRequest | PathLocationRequest) & { readonly workingDirectory?: string };
-
 /** At most one of them: what the workbench is asked to show. */
 interface Shown {
-  readonly previewRequest?: PreviewRequest;
-  readonly diffPreviewRequest?: { readonly trigger?: HTMLElement };
+  readonly previewRequest?: ResourcePreviewRequest;
+  readonly diffPreviewRequest?: DiffPreviewRequest;
   readonly locationRequest?: LocationRequest;
 }
 
+/** In a conversation of this width the summary covers no text. */
+const ROOM_FOR_SUMMARY = 1248;
+
 export type SidePanes = ReturnType<typeof useSidePanes>;
 
-export function useSidePanes(focusComposer: () => unknown) {
+export function useSidePanes(focusComposer: () => unknown, contentWidth: () => number) {
   const chat = useLocalCliChatStore();
   const { products, reload } = useProductResources();
   const shown = shallowRef<Shown>({});
   const isFullscreen = shallowRef(false);
   const refreshRevision = shallowRef(0);
+  const isSummaryAskedFor = shallowRef(false);
   let trigger: HTMLElement | undefined;
 
   const layout = computed(() => chat.activeSession && chat.getSessionFileWorkbenchState(chat.activeSession));
@@ -56,18 +56,38 @@ export function useSidePanes(focusComposer: () => unknown) {
     () => {
       shown.value = {};
       isFullscreen.value = false;
+      isSummaryAskedFor.value = false;
       trigger = undefined;
     },
   );
 
+  // ---- The summary ----
+
+  /** By itself it only comes where it is in nobody's way. */
+  const isSummaryShown = computed(() => {
+    const hasRoom = contentWidth() >= ROOM_FOR_SUMMARY && chat.activePersistenceMode !== 'ephemeral';
+    return layout.value?.summaryVisible === true && (hasRoom || isSummaryAskedFor.value);
+  });
+
+  function toggleSummary(): void {
+    const summaryVisible = !isSummaryShown.value;
+    isSummaryAskedFor.value = summaryVisible;
+    change({ summaryVisible });
+  }
+
+  function showDetail(rightPane: SessionDetailPane): void {
+    isSummaryAskedFor.value = false;
+    change({ rightPane, selectedActivityId: undefined });
+  }
+
   // ---- Files that the conversation names ----
 
-  function preview(request: PreviewRequest): void {
+  function preview(request: ResourcePreviewRequest): void {
     const { resource, previewOnly } = request;
-    if (!fileWorkbench) return void openOutside(resource);
     const isProduct = findProductResource(resource, products.value ?? []) !== undefined;
     const sourceGroup = request.sourceGroup ?? (isProduct ? 'products' : 'workingDirectory');
-    const hasListBeside = request.sourceGroup === 'workingDirectory' || (pane.value === 'files' && isProduct);
+    const hasListBeside =
+      request.sourceGroup === 'workingDirectory' || (pane.value === 'files' && sourceGroup === 'products');
     show(
       { previewRequest: { ...request, sourceGroup } },
       {
@@ -84,11 +104,11 @@ export function useSidePanes(focusComposer: () => unknown) {
       const { resource } = request;
       const product = findProductResource(resource, products.value ?? []);
       if (product) return preview({ resource: product, trigger: request.trigger, sourceGroup: 'products' });
-      if (!fileWorkbench || isOutsideWorkingDirectory(resource, workingDirectory)) return void openOutside(resource);
+      if (isOutsideWorkingDirectory(resource, workingDirectory)) return void openOutside(resource);
     } else {
       const { pathReference, revealIfOutsideWorkingDirectory } = request;
       const isInside = isPathWithinDirectory(workingDirectory, pathReference.sourceText);
-      if (!fileWorkbench || (revealIfOutsideWorkingDirectory && !isInside)) {
+      if (revealIfOutsideWorkingDirectory && !isInside) {
         return void getPlatformAdapter().revealLocalPath(pathReference.sourceText);
       }
     }
@@ -107,13 +127,17 @@ export function useSidePanes(focusComposer: () => unknown) {
 
   // ---- What the workbench asks for ----
 
-  const showDiff = (request: { readonly trigger?: HTMLElement }): void =>
+  const showDiff = (request: DiffPreviewRequest): void =>
     show(
       { diffPreviewRequest: request },
       { activeGroup: 'workingDirectory', mode: 'preview', selectedResourceId: undefined },
     );
 
-  const showGroup = (activeGroup: WorkbenchGroup): void => show({}, { activeGroup, mode: 'overview' });
+  function showGroup(activeGroup: WorkbenchGroup): void {
+    // Only a file that is shown has the button that ends it.
+    isFullscreen.value = false;
+    show({}, { activeGroup, mode: 'overview' });
+  }
 
   async function returnFocus(): Promise<void> {
     await nextTick();
@@ -123,6 +147,7 @@ export function useSidePanes(focusComposer: () => unknown) {
 
   function back(): void {
     shown.value = {};
+    isFullscreen.value = false;
     change({ mode: 'overview' });
     if (trigger?.isConnected) void returnFocus();
   }
@@ -168,6 +193,8 @@ export function useSidePanes(focusComposer: () => unknown) {
     close,
     refresh,
     toggleFiles: () => (pane.value === 'files' ? close() : change({ rightPane: 'files' })),
-    toggleSummary: () => change({ summaryVisible: !layout.value?.summaryVisible }),
+    isSummaryShown,
+    toggleSummary,
+    showDetail,
   };
 }
