@@ -121,10 +121,9 @@ export function createChatOperations(options: ChatOperationsOptions) {
           isTemporary(accountId, input.session) ||
           (await history.index.findSession(vendorType, nativeSessionId, accountId)) !== undefined;
         if (!isKnown) return errorResult('native_session_missing');
-        const taken = interaction.execution.setPermissionMode(input);
-        if (!taken.ok) return taken;
+        // Stored first, or a message that is handed over meanwhile sets the session back to the former mode.
         await permissions.setDefaultPermissionMode(accountId, input.permissionMode);
-        return lease.assertCurrent() ? taken : authenticationRequiredResult();
+        return lease.assertCurrent() ? interaction.execution.setPermissionMode(input) : authenticationRequiredResult();
       }),
 
     notifySubscriptionCredentialChanged(change) {

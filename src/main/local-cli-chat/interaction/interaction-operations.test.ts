@@ -20,6 +20,7 @@ import type { RuntimeCallbacks, RuntimeLaunchRequest } from './native-runtime.ts
 import type { DraftPort } from './ports.ts';
 import { FakeAgent } from './testing/fake-agent.ts';
 import { fakeRecord } from './testing/fake-record.ts';
+import { FakeLease } from './testing/featured-sessions.ts';
 import { liveSessions } from './testing/surroundings.ts';
 
 const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session-1' };
@@ -228,6 +229,17 @@ test('a session on screen gets its agent, and the mode of the account unless it 
   expect(snapshot().activeSession).toEqual(session);
   operations.commitSessionDeletion(session);
   expect(snapshot()).not.toHaveProperty('activeSession');
+});
+
+test('the agent of a session on screen goes on starting when the request has been answered', async () => {
+  const launch = Promise.withResolvers<void>();
+  const live = liveSessions({ onNativeSessionResolved: () => launch.promise });
+  const { operations } = setUp(() => live.controller);
+  const lease = new FakeLease();
+  await operations.setActiveSession({ operationId: 'o', session }, lease);
+  lease.isCurrent = false;
+  launch.resolve();
+  await vi.waitFor(() => expect(live.controller.getRuntime(session)?.runtime).toBeDefined());
 });
 
 test('of all choices the first that is still on offer is taken', async () => {

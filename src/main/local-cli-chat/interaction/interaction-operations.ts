@@ -134,8 +134,9 @@ export class InteractionOperations {
     }
     const canStart = record !== undefined || !context?.acceptedRuntimeProjection;
     // The first message will find the agent running. Should it not start, that message tells why.
-    if (canStart && context?.sendability.canSend !== false) {
-      void execution.prepareSessionRuntime(session, lease, operationId);
+    if (canStart && context?.sendability.canSend !== false && lease?.assertCurrent() !== false) {
+      // The start outlasts this request and its lease. The end of the sign-in stops it all the same.
+      void execution.prepareSessionRuntime(session, operationId);
     }
     return succeeded(undefined);
   }
@@ -224,9 +225,8 @@ export class InteractionOperations {
     request: SubmitMessageRequest,
     owner: MessageOwner = 0,
     lease?: AuthorizationLease,
-    frame?: unknown,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
-    const send = () => this.execution.submitMessage(request, owner, lease, frame);
+    const send = () => this.execution.submitMessage(request, owner, lease);
     return request.draftId === undefined ? send() : this.drafts.submit(request.draftId, send);
   }
 

@@ -31,7 +31,7 @@ export interface ProcessConfiguration {
   readonly catalogRevision: number;
   /** Counts the service's credentials; 0 for the user's own suppliers. */
   readonly credentialGeneration: number;
-  readonly mcp?: McpRuntimeConfiguration;
+  readonly mcp?: McpRuntimeConfiguration | undefined;
   /** The servers that are switched off for this session. */
   readonly disabledServers: ReadonlySet<string>;
 }
@@ -103,7 +103,6 @@ export interface NativeRuntimeHandle {
   isActivityRunningAndStoppable?(activityId: string): boolean;
   isActivityScheduledAndStoppable?(activityId: string): boolean;
   stopActivity?(nativeTaskId: string): Promise<unknown>;
-  clearActivityMappings?(): void;
   interruptActivities?(): void;
 }
 

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { settled } from '#app-shared/base/manual-clock.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
 import type { NativeRuntimeHandle } from './native-runtime.ts';
-import { claude, featuredSessions } from './testing/featured-sessions.ts';
+import { claude, codex, featuredSessions } from './testing/featured-sessions.ts';
 
 type Outcome = 'generated' | 'retryable_null' | 'wait_timed_out';
 
@@ -90,4 +90,14 @@ it('keeps the name that the user gives, also against a title that was on its way
   await say(claude, 'two');
   expect(asked).toHaveLength(1);
   expect(shown()).toEqual([]);
+});
+
+it('ends the agent of a session that is archived, so that the next message resumes it', async () => {
+  const { say, titles, agents, mutateSession } = start();
+  await say(codex, 'first');
+  expect(await titles.mutateIfActive(codex, { method: 'archive' })).toBe(true);
+  expect(mutateSession).toHaveBeenCalledWith({ method: 'archive' });
+  expect(await titles.mutateIfActive(codex, { method: 'unarchive' })).toBe(false);
+  await say(codex, 'second');
+  expect(agents.map(({ alive }) => alive)).toEqual([false, true]);
 });

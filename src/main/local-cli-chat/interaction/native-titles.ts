@@ -9,7 +9,7 @@ import { RuntimeFeatures } from './runtime-features.ts';
 
 export interface NativeTitlesOptions {
   /** It is made after its features. */
-  execution: () => Pick<SessionExecution, 'getRuntime'>;
+  execution: () => Pick<SessionExecution, 'getRuntime' | 'putToSleep'>;
   index: Pick<SessionIndex, 'findSession' | 'reload'>;
   currentAccountId: () => string | undefined;
   publishIndex: (indexRevision: string) => void;
@@ -30,12 +30,19 @@ export class NativeTitles {
   async mutateIfActive(session: SessionRef, change: ActiveMutation): Promise<boolean> {
     const { execution, remoteAdmission } = this.#options;
     const record = execution().getRuntime(session);
-    if (!record?.runtime) return false;
-    remoteAdmission.check();
-    remoteAdmission.commit();
-    if (change.method === 'rename') await this.#titles.of(record).rename(change.name);
-    else await record.ask((runtime) => runtime.mutateSession(change));
-    return true;
+    const isActive = record?.runtime !== undefined;
+    if (isActive) {
+      remoteAdmission.check();
+      remoteAdmission.commit();
+      if (change.method === 'rename') await this.#titles.of(record).rename(change.name);
+      else await record.ask((runtime) => runtime.mutateSession(change));
+    }
+    // Codex takes no more messages for a thread that was archived under it. One that does not stop has been reported.
+    if (change.method === 'archive')
+      await execution()
+        .putToSleep(session)
+        .catch(() => {});
+    return isActive;
   }
 
   /** The user has renamed the session without its agent. */

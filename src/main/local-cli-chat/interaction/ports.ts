@@ -159,7 +159,9 @@ export interface SessionExecution {
   callerOf(lease?: AuthorizationLease, operationId?: string): Caller;
   /** The session's record with a running process. Fails with a `SessionExecutionError` or the launch's own failure. */
   getOrResumeRuntime(session: SessionRef, caller: Caller): Promise<RuntimeRecord>;
-  prepareSessionRuntime(session: SessionRef, lease?: AuthorizationLease, operationId?: string): Promise<VoidResult>;
+  prepareSessionRuntime(session: SessionRef, operationId?: string): Promise<VoidResult>;
+  /** Ends the session's process, also one that is just starting, unless it has work. The next use starts another. */
+  putToSleep(session: SessionRef): Promise<void>;
   getRuntime(session: SessionRef): RuntimeRecord | undefined;
   getRuntimes(): RuntimeRecord[];
   getRuntimeSnapshot(session: SessionRef): RuntimeSnapshot | undefined;
@@ -168,7 +170,6 @@ export interface SessionExecution {
     request: SubmitMessageRequest,
     owner: MessageOwner,
     lease?: AuthorizationLease,
-    frame?: unknown,
     presentation?: 'internal_control',
   ): Promise<ResultEnvelope<SubmitMessageResult>>;
   cancelTurn(request: { operationId: string; session: SessionRef; turnId: string }): Promise<VoidResult>;

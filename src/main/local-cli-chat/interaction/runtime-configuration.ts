@@ -289,6 +289,8 @@ export class RuntimeConfiguration {
     } catch (error) {
       if (error instanceof ProcessGone) throw error;
       if (switches.size > 0) {
+        // It may have done half of it, so it is told all of its servers again before the next message.
+        link.configuration = { ...link.configuration, mcp: undefined };
         const errorCode = 'mcp_reload_failed';
         report(record, 'mcp.session_preferences.apply.failed', { level: 'warn', errorCode });
         throw refuse(record, 'mcp_reload_failed');
@@ -354,9 +356,10 @@ export const hasConfigurationTrouble = ({ snapshot, queue }: SessionRuntimeRecor
 
 /** A launched agent brings its servers up by itself; a failure does not keep the session from working. */
 export function observeServers(record: SessionRuntimeRecord, link: AgentLink): void {
+  const phase = record.snapshot.configurationState === 'restarting' ? 'restart' : link.operation;
   void link.runtime.mcpStartup?.outcome.then(({ status, error }) => {
     if (status !== 'failed' || record.slot.usableLink !== link) return;
-    report(record, 'mcp.configuration.startup.failed', { error });
+    report(record, 'mcp.configuration.startup.failed', { phase, error });
     link.serversFailed = true;
     record.setConfigurationState('mcp_reload_failed');
   });

@@ -80,9 +80,14 @@ export interface RuntimeHost {
     record: SessionRuntimeRecord,
     message: QueuedMessage<DispatchContext>,
   ): Promise<() => Promise<DispatchOutcome>>;
+  /** The next turn runs in the permission mode that the account has by now. */
+  followAccountMode(record: SessionRuntimeRecord): Promise<void>;
   /** For the few inputs that a service has to complete first. */
   enrich(input: RuntimeInput, supplierId: string): Promise<RuntimeInput> | undefined;
 }
+
+/** An agent that ignores a cancel has had its time: as long as it lives, it works on against the user's will. */
+const STOP_AFTER_CANCEL_MS = 100;
 
 const stopSources: Readonly<Record<StopIntent, string>> = {
   sleep: 'managed_runtime.graceful_stop',
@@ -280,6 +285,7 @@ export class SessionRuntimeRecord
         ...(executablePath !== undefined && { executablePath }),
         ...(caller?.operationId !== undefined && { diagnosticId: caller.operationId }),
       };
+      link.operation = request.operation;
       link.runtime = await this.#host.launch(request, link.callbacks(), caller);
       if (registrationId !== undefined) this.cliRegistrationId = registrationId;
       return link;
@@ -455,10 +461,11 @@ export class SessionRuntimeRecord
   // ---- What the queue needs ----
 
   async beforeDispatch(message: QueuedMessage<DispatchContext>): Promise<(() => Promise<DispatchOutcome>) | undefined> {
-    const handOver = await this.#host
-      .prepareMessage(this, message)
-      .catch((failure: unknown) => () => Promise.reject(failure as Error));
-    return (await this.#host.bringInLine(this)) ? handOver : undefined;
+    const failing = (failure: unknown) => () => Promise.reject(failure as Error);
+    const handOver = await this.#host.prepareMessage(this, message).catch(failing);
+    if (!(await this.#host.bringInLine(this))) return undefined;
+    // Last of all: a start takes seconds, in which the user may allow the agent less.
+    return this.#host.followAccountMode(this).then(() => handOver, failing);
   }
 
   interrupt(turnId: string): Promise<unknown> {
@@ -466,7 +473,8 @@ export class SessionRuntimeRecord
   }
 
   stopRuntimeAfterCancel(turnId: string): Promise<void> {
-    return this.slot.down('shutdown', () => this.turnRuns && this.snapshot.currentTurn?.turnId === turnId);
+    const goesOn = (): boolean => this.turnRuns && this.snapshot.currentTurn?.turnId === turnId;
+    return this.slot.down('shutdown', goesOn, STOP_AFTER_CANCEL_MS);
   }
 
   discardAcceptanceUnknown(operationId: string): void {

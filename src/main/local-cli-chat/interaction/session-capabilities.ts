@@ -220,7 +220,7 @@ export class SessionCapabilities {
         const text = `Cancel the scheduled task by calling CronDelete with job ID ${JSON.stringify(jobId)}. Do not perform any other action.`;
         const message = { operationId: randomUUID(), session, text, resourceIds: [] };
         const { execution } = this.#options;
-        const submitted = await execution.submitMessage(message, windowId, lease, undefined, 'internal_control');
+        const submitted = await execution.submitMessage(message, windowId, lease, 'internal_control');
         if (!submitted.ok) return submitted;
       }
       return lease.assertCurrent() ? succeeded({ status: 'accepted' }) : errorResult('authentication_required');

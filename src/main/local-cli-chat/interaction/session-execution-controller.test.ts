@@ -195,6 +195,26 @@ it('stops an agent that ignores the interrupt, and resumes the session with the 
   expect(agents[1]!.request).toMatchObject({ operation: 'resume', nativeSessionId: 'session' });
 });
 
+it('does not wait long for an agent that ignores its stop as well', async () => {
+  const { agent, controller, clock, snapshot } = await atWork();
+  agent.stop = () => new Promise(() => {});
+  await controller.cancelTurn({ operationId: 'cancel', session, turnId: 'turn-first' });
+  await clock.advance(5100);
+  expect([agent.alive, snapshot().currentTurn?.status]).toEqual([false, 'cancelled']);
+});
+
+it('tries a failed first start again with the model that the session has by then', async () => {
+  let modelId = 'small';
+  const { controller, agents } = liveSessions({
+    existingSessions: { resolve: async () => ({ ...storedSession, modelId }) },
+    onNativeSessionResolved: vi.fn(async () => {}).mockRejectedValueOnce(new Error('no')),
+  });
+  expect(await controller.submitMessage(message('first'), 1)).toMatchObject({ ok: false });
+  modelId = 'large';
+  expect(await controller.submitMessage(message('second'), 1)).toMatchObject({ ok: true });
+  expect(agents.map(({ request }) => request.modelId)).toEqual(['small', 'large']);
+});
+
 it('withdraws the stop when the agent cannot be asked', async () => {
   const { agent, controller, snapshot } = await atWork();
   agent.interrupt = () => Promise.reject(new Error('no'));
@@ -296,6 +316,28 @@ it('follows the account in its permission mode, except where a paired browser ha
     windowOwner,
   );
   expect(modes()).toEqual(['full_access', 'auto_safe']);
+});
+
+it('sends a message in the permission mode that was chosen while its agent got ready', async () => {
+  let accountMode: 'ask' | 'full_access' = 'full_access';
+  const { controller, agents } = liveSessions({ resolveDefaultPermissionMode: async () => accountMode });
+  await controller.prepareSessionRuntime(session);
+  const servers = Promise.withResolvers<{ status: 'ready' }>();
+  Object.assign(agents[0]!, { mcpStartup: { outcome: servers.promise } });
+  const answer = controller.submitMessage(message('first'), 1);
+  await settled();
+  accountMode = 'ask';
+  servers.resolve({ status: 'ready' });
+  await answer;
+  expect(agents[0]!.sent).toEqual([{ operationId: 'first', permissionMode: 'ask' }]);
+});
+
+it('tells which messages came from a window', async () => {
+  const windows: unknown[] = [];
+  const { controller } = liveSessions({ recordMessageSent: ({ windowId }) => void windows.push(windowId) });
+  await controller.submitMessage(message('local'), windowOwner);
+  await controller.submitMessage(message('remote'), remoteOwner);
+  expect(windows).toEqual([windowOwner, undefined]);
 });
 
 it('tells the agent that a permission mode was chosen, also when it is the one of before', async () => {

@@ -132,6 +132,7 @@ export class SessionExecutionController implements SessionExecution {
       capabilitiesOf: (vendorType) => options.managedCliRegistry.getCapabilities(vendorType),
       guard: (operation, session, action) => this.#guard(operation, session, action),
       assertUsable: (session) => this.#assertUsable(session),
+      persistenceModeOf: (session) => this.getPersistenceMode(session),
       supplierOf: (session) => this.#supplierOf(session),
       launchTarget: (vendorType) => this.#launchTarget(vendorType),
       getOrResume: (session, caller) => this.getOrResumeRuntime(session, caller),
@@ -149,6 +150,7 @@ export class SessionExecutionController implements SessionExecution {
       processStarted: observeServers,
       catchUp: (record) => this.configuration.catchUp(record),
       prepareMessage: (record, message) => this.#submission.prepare(record, message),
+      followAccountMode: (record) => this.#submission.followAccountMode(record),
       enrich: (input, supplierId) => this.#enrich(input, supplierId, clock),
     };
   }
@@ -194,13 +196,9 @@ export class SessionExecutionController implements SessionExecution {
     return this.getRuntime(session)?.persistenceMode ?? 'persistent';
   }
 
-  async prepareSessionRuntime(
-    session: SessionRef,
-    lease?: AuthorizationLease,
-    operationId?: string,
-  ): Promise<VoidResult> {
+  async prepareSessionRuntime(session: SessionRef, operationId?: string): Promise<VoidResult> {
     try {
-      await this.getOrResumeRuntime(session, this.callerOf(lease, operationId));
+      await this.getOrResumeRuntime(session, this.callerOf(undefined, operationId));
       return succeeded(undefined);
     } catch (failure) {
       return toErrorResult(failure);
@@ -223,17 +221,28 @@ export class SessionExecutionController implements SessionExecution {
     return record;
   }
 
+  async putToSleep(session: SessionRef): Promise<void> {
+    const record = this.#records.get(sessionHostKey(session));
+    await record?.slot.down('sleep', () => record.started && !record.turnRuns);
+  }
+
   async #open(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
     const key = sessionHostKey(session);
     let start: SessionStart | undefined;
     for (;;) {
       const record = this.#records.get(key);
       if (record && !record.released) {
-        if (!record.started) this.selections.takeOver(record, session);
-        return record;
+        if (record.started) return record;
+        // A first start that has failed is tried again with what the session has by now: its model may be gone.
+        const isStarting = record.slot.isBusy;
+        if (start && !isStarting) record.selection = start.selection;
+        if (start || isStarting) {
+          this.selections.takeOver(record, session);
+          return record;
+        }
       }
       // What an earlier sign-in has left behind ends first.
-      if (record) await record.release();
+      if (record?.released) await record.release();
       else if (start) this.#records.set(key, new SessionRuntimeRecord(start, this.#host));
       else start = await this.#startOf(session);
       caller.check();
@@ -355,11 +364,10 @@ export class SessionExecutionController implements SessionExecution {
     request: SubmitMessageRequest,
     owner: MessageOwner,
     lease?: AuthorizationLease,
-    frame?: unknown,
     presentation?: 'internal_control',
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
     const caller = this.callerOf(lease, request.operationId);
-    const sender = { owner, caller, frame, ...(lease && { lease }), ...(presentation && { presentation }) };
+    const sender = { owner, caller, ...(lease && { lease }), ...(presentation && { presentation }) };
     return this.#submission.submit(request, sender);
   }
 
@@ -461,7 +469,11 @@ export class SessionExecutionController implements SessionExecution {
     const key = sessionHostKey(session);
     if (this.#deleting.has(key)) return { status: 'busy' };
     this.#deleting.add(key);
-    const release = (): void => void this.#deleting.delete(key);
+    let isFenced = true;
+    const release = (): void => {
+      if (isFenced) this.#deleting.delete(key);
+      isFenced = false;
+    };
     const record = this.#records.get(key);
     if (record?.started && !record.released) {
       const { turnRuns, queue, snapshot } = record;

@@ -4,10 +4,10 @@ import type { ErrorCategory, ResultEnvelope } from '#shared-types/local-cli-chat
 import type { MessagePart, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
-import type { PermissionMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession, SelectionChoice, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { NativeInput, NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
-import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
+import { type LocalCliDiagnostics, redactingDiagnostics } from '../diagnostics/index.ts';
 import { ProcessGone } from '../runtime/agent-link.ts';
 import { publicReason, toErrorResult } from './execution-errors.ts';
 import type { DispatchError, DispatchOutcome } from './native-runtime.ts';
@@ -39,7 +39,6 @@ export interface Sender {
   owner: MessageOwner;
   caller: Caller;
   lease?: AuthorizationLease;
-  frame?: unknown;
   presentation?: 'internal_control';
 }
 
@@ -59,7 +58,8 @@ export interface SubmitMessageOptions {
     vendorType: VendorType;
     selection: SelectionChoice;
     occurredAt: string;
-    frame?: unknown;
+    /** Absent for a message of a paired browser. */
+    windowId?: number | undefined;
     authorization?: AuthorizationLease;
   }): void;
   /** Tells of a failure that does not concern the message. */
@@ -67,6 +67,7 @@ export interface SubmitMessageOptions {
 
   // ---- The sessions ----
   assertUsable(session: SessionRef): void;
+  persistenceModeOf(session: SessionRef): PersistenceMode;
   /** The supplier that a message of the session is charged to. */
   supplierOf(session: SessionRef): Promise<string>;
   launchTarget(vendorType: VendorType): unknown;
@@ -91,7 +92,7 @@ export class MessageSubmission {
     this.#underWay.add(operationId);
     const submit = { diagnosticId: operationId, operationId, vendorType: session?.vendorType };
     const counts = { draft: draftId !== undefined, resourceCount: resourceIds.length };
-    this.#options.diagnostics.emit({ level: 'info', event: 'submit.received', ...submit, ...counts });
+    this.#diagnosticsOf(request).emit({ level: 'info', event: 'submit.received', ...submit, ...counts });
     try {
       sender.caller.check();
       return session
@@ -102,6 +103,12 @@ export class MessageSubmission {
     } finally {
       this.#underWay.delete(operationId);
     }
+  }
+
+  #diagnosticsOf({ session, draftId }: SubmitMessageRequest): LocalCliDiagnostics {
+    const { diagnostics, drafts, persistenceModeOf } = this.#options;
+    const persistenceMode = session ? persistenceModeOf(session) : drafts.get(draftId!)?.persistenceMode;
+    return persistenceMode === 'ephemeral' ? redactingDiagnostics(diagnostics) : diagnostics;
   }
 
   async #toSession(
@@ -205,7 +212,7 @@ export class MessageSubmission {
   async #send(
     record: SessionRuntimeRecord,
     { operationId, parts, context }: QueuedMessage<DispatchContext>,
-    { frame, lease }: Sender,
+    { owner, lease }: Sender,
   ): Promise<SubmitOutcome> {
     this.#options.launchTarget(record.vendorType);
     // From here on a remote client that loses its access no longer stops the message.
@@ -219,7 +226,7 @@ export class MessageSubmission {
       vendorType: record.vendorType,
       selection: { supplierId, modelId, ...(requestedReasoningEffort && { requestedReasoningEffort }) },
       occurredAt: new Date(this.#options.clock.now()).toISOString(),
-      frame,
+      ...(typeof owner === 'number' && { windowId: owner }),
       ...(lease && { authorization: lease }),
     });
     return outcome;
@@ -271,14 +278,14 @@ export class MessageSubmission {
       const { category, code = 'unsupported_capability', retryable } = input.error;
       return refused({ category, code, retryable });
     }
+    return () => handOver(record, { ...input.data, ...(presentation && { presentation }) });
+  }
+
+  async followAccountMode(record: SessionRuntimeRecord): Promise<void> {
     const accountMode = await this.#options.resolveDefaultPermissionMode();
-    return () => {
-      if (accountMode !== record.accountModeAtStart) {
-        delete record.accountModeAtStart;
-        record.permission.requestForNextTurn(accountMode);
-      }
-      return handOver(record, { ...input.data, ...(presentation && { presentation }) });
-    };
+    if (accountMode === record.accountModeAtStart) return;
+    delete record.accountModeAtStart;
+    record.permission.requestForNextTurn(accountMode);
   }
 }
 

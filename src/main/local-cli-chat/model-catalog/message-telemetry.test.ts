@@ -6,7 +6,7 @@ const message = {
   vendorType: 'claude_code',
   selection: { supplierId: 'custom:1', modelId: 'm', requestedReasoningEffort: 'high' },
   occurredAt: '2026-01-31T08:15:00.000Z',
-  frame: {},
+  windowId: 1,
   authorization: { authEpoch: 'e1', assertCurrent: () => true },
 } as const;
 
@@ -37,7 +37,7 @@ test('the service learns the model of a sent message and nothing else', async ()
 });
 
 test.each<[string, ReturnType<typeof start>, object]>([
-  ['from a paired browser', start('e1', 'custom'), { frame: undefined }],
+  ['from a paired browser', start('e1', 'custom'), { windowId: undefined }],
   ['of a sign-in that has ended', start('e2', 'custom'), {}],
   ['without a sign-in', start(undefined, 'custom'), {}],
   ['to a model that is gone', start('e1'), {}],

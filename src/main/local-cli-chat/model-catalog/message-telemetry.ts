@@ -26,10 +26,10 @@ export class MessageTelemetry {
   readonly recordMessageSent = (message: SentMessage): void => void this.#report(message).catch(() => {});
 
   /** Messages of paired browsers come from no page of this computer and are not told. */
-  async #report({ vendorType, selection, occurredAt, frame, authorization: lease }: SentMessage): Promise<void> {
+  async #report({ vendorType, selection, occurredAt, windowId, authorization: lease }: SentMessage): Promise<void> {
     const { apiBase, fetch, suppliers, currentAccountContext } = this.#options;
     const signedIn = currentAccountContext();
-    if (!frame || !lease?.assertCurrent() || signedIn?.authEpoch !== lease.authEpoch) return;
+    if (windowId === undefined || !lease?.assertCurrent() || signedIn?.authEpoch !== lease.authEpoch) return;
     const modelSource = await suppliers.getSupplierKind({ vendorType, selection });
     if (!modelSource) return;
     const properties = { vendorType, modelSource, modelId: selection.modelId };

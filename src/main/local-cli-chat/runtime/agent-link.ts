@@ -53,6 +53,8 @@ export type StopFailure = 'graceful_stop_timeout' | 'graceful_stop_failed' | 'fo
 export class AgentLink {
   /** Set before anybody gets the link. */
   runtime!: NativeRuntimeHandle;
+  /** Whether it was launched for a new session. */
+  operation: 'start' | 'resume' = 'start';
   /** What it runs with. */
   configuration: ProcessConfiguration;
   stopIntent?: StopIntent;
@@ -117,13 +119,13 @@ export class AgentLink {
   }
 
   /** Fails when the process survives even the forced stop. */
-  async stop(intent: StopIntent, report: (failure: StopFailure) => void): Promise<void> {
+  async stop(intent: StopIntent, report: (failure: StopFailure) => void, graceMs = GRACEFUL_STOP_MS): Promise<void> {
     this.stopIntent = intent;
     if (this.#ended) return;
     this.#tell((listener) => listener.stopping(intent));
     const { runtime } = this;
     const end = (): void => this.end();
-    await this.#answerWithin(GRACEFUL_STOP_MS, () => runtime.stop()).then(end, (failure: unknown) => {
+    await this.#answerWithin(graceMs, () => runtime.stop()).then(end, (failure: unknown) => {
       if (!this.#ended) report(failure instanceof NoAnswer ? 'graceful_stop_timeout' : 'graceful_stop_failed');
     });
     if (this.#hasEnded()) return;

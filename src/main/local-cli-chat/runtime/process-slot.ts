@@ -25,6 +25,11 @@ export class ProcessSlot {
     return this.#link?.usable ? this.#link : undefined;
   }
 
+  /** A process is being started or stopped. */
+  get isBusy(): boolean {
+    return this.#turns.size > 0;
+  }
+
   /** The one way up: first start, resume, wake, restart, start after a crash. */
   up(caller?: Caller): Promise<AgentLink> {
     return this.#turns.run(async () => {
@@ -44,16 +49,16 @@ export class ProcessSlot {
   }
 
   /** The one way down. Whether it is `still` wanted is asked when its turn comes: much may have happened. */
-  down(intent: StopIntent, still: () => boolean): Promise<void> {
+  down(intent: StopIntent, still: () => boolean, graceMs?: number): Promise<void> {
     return this.#turns.run(async () => {
-      if (still()) await this.#clear(intent);
+      if (still()) await this.#clear(intent, graceMs);
     });
   }
 
   /** A process that cannot be stopped keeps its place, so that no second one starts beside it. */
-  async #clear(intent: StopIntent): Promise<void> {
+  async #clear(intent: StopIntent, graceMs?: number): Promise<void> {
     const link = this.#link;
-    await link?.stop(intent, (failure) => this.#report(failure, intent));
+    await link?.stop(intent, (failure) => this.#report(failure, intent), graceMs);
     await link?.heard();
     this.#link = undefined;
   }
