@@ -153,6 +153,23 @@ describe('processes', () => {
       }
     },
   );
+
+  test.skipIf(process.platform === 'win32').each([
+    ['works on', 'process.on("SIGTERM",()=>{});setInterval(()=>{},9)'],
+    ['ends with its input', 'process.stdin.on("end",()=>setTimeout(process.exit,100)).resume()'],
+  ])('a host that is killed leaves neither an agent that %s nor its command', async (_, habit) => {
+    const agent = `const {pid}=require("child_process").spawn("sleep",["60"],{detached:true});${habit};console.log(process.pid,pid)`;
+    const module = JSON.stringify(new URL('started-program.ts', import.meta.url).href);
+    const script = `const { StartedProgram } = await import(${module});
+      new StartedProgram(process.execPath, ['-e', ${JSON.stringify(agent)}], { cwd: '/', env: {} }).child.stdout.pipe(process.stdout);`;
+    const host = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const pids = await new Promise<number[]>((resolve) =>
+      host.stdout.once('data', (data: Buffer) => resolve(String(data).split(' ').map(Number))),
+    );
+    expect(pids.map(isAlive)).toEqual([true, true]);
+    host.kill('SIGKILL');
+    await expect.poll(() => pids.filter(isAlive), { timeout: 20_000 }).toEqual([]);
+  });
 });
 
 describe('lines', () => {

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process';
 import { systemClock } from '#app-shared/base/clock.ts';
+import { endWithThisProgram } from './orphan-watch.ts';
 import { asTreeRoot, stopProcessTree } from './process-tree.ts';
 
 export interface ProgramRun {
@@ -54,6 +55,7 @@ export function runProgram(run: ProgramRun): Promise<ProgramResult> {
       return settle(null, null);
     }
     const child = spawn(file, args, { cwd, env, stdio: 'pipe', ...asTreeRoot });
+    endWithThisProgram(child);
     const stop = (reason: ProgramResult['end']): void => {
       if (end !== 'exited' || settled) return;
       end = reason;

@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
+import { endWithThisProgram } from './orphan-watch.ts';
 import { asTreeRoot, groupsBelow, signalTree, stopProcessTree } from './process-tree.ts';
 
 export interface ProcessEnd {
@@ -27,6 +28,7 @@ export class StartedProgram {
     { cwd, env, clock = systemClock }: { cwd: string; env: NodeJS.ProcessEnv; clock?: Clock },
   ) {
     const child = spawn(file, args, { cwd, env, stdio: 'pipe', ...asTreeRoot });
+    endWithThisProgram(child);
     this.child = child;
     this.#clock = clock;
     this.ended = new Promise((resolve) => {

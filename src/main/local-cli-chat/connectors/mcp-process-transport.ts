@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
 import { LineWriter, readLines } from '../../kit/lines.ts';
+import { endWithThisProgram } from '../../kit/orphan-watch.ts';
 import { asTreeRoot, stopProcessTree } from '../../kit/process-tree.ts';
 import type { StartedServer } from './stdio-servers.ts';
 
@@ -23,6 +24,7 @@ export class McpProcessTransport implements Transport {
   start(): Promise<void> {
     const { command, args, env } = this.#server;
     const child = spawn(command, args ?? [], { env, stdio: ['pipe', 'pipe', 'ignore'], ...asTreeRoot });
+    endWithThisProgram(child);
     this.#child = child;
     this.#writer = new LineWriter(child.stdin);
     readLines(child.stdout, {
