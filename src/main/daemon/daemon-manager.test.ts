@@ -128,6 +128,15 @@ test('what was told to stop does not come back, and nothing of it is left', asyn
   expect(() => process.kill(-pid!, 0)).toThrow('ESRCH');
 });
 
+test('a daemon of an earlier run is stopped also where no list of processes names it', async () => {
+  release();
+  const first = manage();
+  first.setAutoRestart(false);
+  await first.start();
+  await manage({ runtime: () => join(folder, 'another-runtime') }).stop();
+  await vi.waitFor(async () => expect(await daemons()).toEqual([]), 3000);
+});
+
 test('a page that asks for the daemon while the program ends gets none', async () => {
   release();
   const manager = manage();

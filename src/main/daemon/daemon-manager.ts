@@ -174,6 +174,7 @@ export class DaemonManager {
     await installRelease(this.#options.releaseFolder, this.files.source, async () => {
       const running = this.#daemon ?? (await this.#findRunning());
       if (running) await this.#end(running);
+      this.#setStopped();
     });
   }
 
@@ -335,7 +336,8 @@ export class DaemonManager {
     const wait = Math.min(1000 * 2 ** this.#restarts.length, LONGEST_RESTART_DELAY_MS);
     this.#restarts.push(now);
     console.warn(`[daemon] ${wait} ms 后自动重启（第 ${this.#restarts.length} 次）`);
-    this.#next(wait, () => this.start());
+    // A stop may be waiting for its turn by then.
+    this.#next(wait, async () => this.#isWanted && this.start());
   }
 
   #lookForAnother(): void {
@@ -351,12 +353,16 @@ export class DaemonManager {
 
   async #end({ pid, child }: RunningDaemon): Promise<void> {
     const { stopLimits = { graceMs: 5000, killMs: 1000 } } = this.#options;
-    const { port } = this.#status;
-    const shutDown = (): void => void askDaemon({ port: port ?? 0 }, '/shutdown', { body: {} });
+    const port = this.#status.port ?? this.files.port;
+    const isAnswering = async (): Promise<boolean> => (await this.#askHealth(pid, port)) !== undefined;
+    // The list of processes is not to be had everywhere.
+    const isRunning = async (): Promise<boolean> => (await this.#isOwn(pid)) || isAnswering();
+    const isConfirmed = this.#status.port !== undefined || (await isAnswering());
+    const shutDown = isConfirmed ? (): void => void askDaemon({ port }, '/shutdown', { body: {} }) : undefined;
     const hasEnded = child
       ? // On Windows a signal is no request but the end.
         await stopProcessTree(child, { ...stopLimits, gentle: process.platform === 'win32' ? shutDown : undefined })
-      : await stopForeignTree(pid, () => this.#isOwn(pid), { ...stopLimits, gentle: port ? shutDown : undefined });
+      : await stopForeignTree(pid, isRunning, { ...stopLimits, gentle: shutDown });
     if (!hasEnded) throw new Error(`无法确认 daemon ${child ? '子进程' : '进程'}已退出: pid=${pid}`);
     if (this.#daemon?.pid === pid) this.#daemon = undefined;
     if (this.files.pid === pid) this.files.remove('pid', 'port');

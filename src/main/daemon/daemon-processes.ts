@@ -53,6 +53,8 @@ export async function stopForeignTree(
   gentle();
   const hasEnded = await until(isRunning, graceMs);
   if (process.platform === 'win32') {
+    // The id of a process that has ended is given to the next one soon.
+    if (hasEnded) return true;
     await runProgram({ file: 'taskkill', args: ['/pid', String(pid), '/t', '/f'], timeoutMs: TOOL_LIMIT_MS });
   } else {
     signalTree(pid, 'SIGKILL');
@@ -78,6 +80,8 @@ async function until(isRunning: () => Promise<boolean>, ms: number): Promise<boo
   return true;
 }
 
+/** Left alone it writes in the code page of the computer, which garbles the names of many users' folders. */
 function powerShell(command: string) {
-  return { file: 'powershell.exe', args: ['-NoProfile', '-NonInteractive', '-Command', command] };
+  const inUtf8 = `[Console]::OutputEncoding = [Text.Encoding]::UTF8; ${command}`;
+  return { file: 'powershell.exe', args: ['-NoProfile', '-NonInteractive', '-Command', inUtf8] };
 }
