@@ -201,19 +201,21 @@ test('what an account has switched on reaches its agents after the next sign-in 
   await vi.waitFor(async () => expect(await serversOf(session)).toEqual(['notes']));
 });
 
-test('a notice that was followed before a sign-out leads nowhere after it', async () => {
+test('a notice that was followed waits for the next sign-in of its account, and leads no other anywhere', async () => {
   const chat = await startChat();
   const { ask, services, window } = chat;
   await signIn(chat, 'ada');
   window.setFocus(false);
-  await talk(chat, 'say: hello');
+  const session = await talk(chat, 'say: hello');
   const notice = await vi.waitFor(() => {
     expect(services.shownNotices).toHaveLength(1);
     return services.shownNotices[0]!;
   });
   notice.emit('click');
   await vi.waitFor(() => expect(window.pushes.join()).toContain('navigationTarget'));
-  await signIn(chat, 'bob');
+  await window.reload();
   await signIn(chat, 'ada');
+  expect(await ask('localCliChat', 'leasePendingNavigationTarget')).toMatchObject({ target: { session } });
+  await signIn(chat, 'bob');
   expect(await ask('localCliChat', 'leasePendingNavigationTarget')).toBeUndefined();
 });

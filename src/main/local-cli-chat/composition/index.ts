@@ -328,6 +328,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     getRuntimeSnapshot: (session) => execution.getRuntimeSnapshot(session),
     listMessages: (request, owner, accountId) => history.history.listMessages(request, owner, accountId),
   });
+  exit.onExit(() => notifications.clear());
   outlet.setSink(
     createEventSink({
       account,
@@ -411,7 +412,6 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       index.clearTemporarySessionProjections();
       temporarySessions.clear();
       tree.clear();
-      notifications.clear();
       await modelBridge.stopAfter(() => {
         const stopped = interaction.stopAll();
         connectors.clearAccountScope();
