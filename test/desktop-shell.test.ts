@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11, { type Display, type TestExtension } from 'x11';
 import { createCertificateTrust } from '#desktop/certificate-trust.ts';
 import { startDesktopShell, type DesktopShell, type ShellOptions } from '#desktop/index.ts';
@@ -14,6 +14,7 @@ import { startVirtualDisplay, type VirtualDisplay } from '#desktop/virtual-displ
 import { createTestCertificates } from '#dev/online-service/certificates.ts';
 
 const ORIGIN = 'https://app.invalid';
+const CONTROL = 0xffe3;
 const PAGE = `<!doctype html><title>Page</title><body style="margin: 0">
   <div data-window-drag style="height: 40px">Title <button>Close</button></div>
   <input id="field"><input id="picker" type="file">`;
@@ -89,6 +90,37 @@ test('a closed window is only hidden and keeps its page; it can be moved, resize
 
   await shell.quit();
   expect(window.isOpen).toBe(false);
+});
+
+test('text has its own menu, the keys of the browser lead nowhere, and those of the system do', async () => {
+  const editMenu = { undo: 'U', redo: 'R', cut: 'X', copy: 'C', paste: 'V', delete: 'D', selectAll: 'A' };
+  const onQuitRequest = vi.fn();
+  const { window, run } = await openWindow({ editMenu, onQuitRequest });
+  const user = await openHands();
+  await window.show();
+  await eventually(() => window.isFocused).toBe(true);
+  const { x, y } = await window.bounds();
+  const click = (left: number, top: number, button: number): void => {
+    user.press(x + left, y + top, button);
+    user.release(button);
+  };
+
+  await run('field.value = "some words"; onpointerup = () => (window.isReleased = true); 0');
+  click(120, 50, 3);
+  await eventually(() => run('window.isReleased')).toBe(true);
+  const menu = `document.querySelector('[role=menu]:popover-open')`;
+  await eventually(() => run(`${menu} !== null`)).toBe(true);
+  const { left, bottom } = (await run(`${menu}.getBoundingClientRect()`)) as DOMRect;
+  click(Math.round(left) + 30, Math.round(bottom) - 15, 1);
+  await eventually(() => run(`[String(getSelection()), ${menu}]`)).toEqual(['some words', null]);
+
+  const { page } = window;
+  for (const key of 'ntwrq') await user.pressWithControl(key);
+  await eventually(() => onQuitRequest.mock.calls.length).toBe(1);
+  expect([(await user.windows()).length, window.page]).toEqual([1, page]);
+
+  await window.openDeveloperTools();
+  await eventually(() => user.windows()).toHaveLength(2);
 });
 
 test('only the top page of the program has the line to the host, and it cannot be led away', async () => {
@@ -285,7 +317,7 @@ async function drive({ debugPort }: DesktopShell) {
 
 /** What a user does with mouse and window manager. */
 async function openHands() {
-  const { client, screen } = await new Promise<Display>((resolve, reject) =>
+  const { client, screen, min_keycode: first, max_keycode: last } = await new Promise<Display>((resolve, reject) =>
     x11.createClient({ display: display.name }, (error, ready) => (error ? reject(error) : resolve(ready))),
   );
   onTestFinished(() => client.terminate());
@@ -312,11 +344,17 @@ async function openHands() {
       client.SendEvent(root, 0, 0x180000, event);
     },
     moveTo,
-    press(x: number, y: number): void {
+    press(x: number, y: number, button = 1): void {
       moveTo(x, y);
-      xtest.FakeInput(xtest.ButtonPress, 1, 0, root, 0, 0);
+      xtest.FakeInput(xtest.ButtonPress, button, 0, root, 0, 0);
     },
-    release: (): void => xtest.FakeInput(xtest.ButtonRelease, 1, 0, root, 0, 0),
+    release: (button = 1): void => xtest.FakeInput(xtest.ButtonRelease, button, 0, root, 0, 0),
+    async pressWithControl(letter: string): Promise<void> {
+      const symbols = await ask<number[][]>((reply) => client.GetKeyboardMapping(first, last - first + 1, reply));
+      const keys = [CONTROL, letter.charCodeAt(0)].map((one) => first + symbols.findIndex((key) => key.includes(one)));
+      for (const key of keys) xtest.FakeInput(xtest.KeyPress, key, 0, root, 0, 0);
+      for (const key of keys.reverse()) xtest.FakeInput(xtest.KeyRelease, key, 0, root, 0, 0);
+    },
   };
 }
 

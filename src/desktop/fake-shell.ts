@@ -161,10 +161,6 @@ export class FakeWindow implements ShellWindow {
     return PNG_SIGNATURE;
   }
 
-  async pdf(): Promise<Uint8Array> {
-    return Buffer.from('%PDF');
-  }
-
   /** PNG pictures only, told by their first bytes. */
   async isImage(bytes: Uint8Array): Promise<boolean> {
     return PNG_SIGNATURE.every((byte, index) => bytes[index] === byte);

@@ -27,11 +27,15 @@ export interface ShellOptions {
   onRequest(text: string, sender: Sender): Promise<string>;
   /** A link or a script wanted to leave `origin` or to open a window. It was refused in any case. */
   onOutsideAddress?(url: string): void;
+  /** The user pressed the system's keys for quitting a program. Not every desktop has a tray to quit from. */
+  onQuitRequest?(): void;
   /** What draws the windows ended by itself and could not be started again. Every window is closed. */
   onLost?(error: Error): void;
   /** A scheme beside `origin` for pictures, without its colon. */
   readonly resourceScheme?: string;
   readonly privateHost?: PrivateHost;
+  /** Hosts that the pages have to reach, though the browser is kept from calling its maker there. */
+  readonly neededHosts?: readonly string[];
   /** The context menu of text fields and selected text; without it there is none. */
   readonly editMenu?: EditMenuTexts;
   /** Without a display: windows exist, nobody sees them. */
@@ -151,7 +155,6 @@ export interface ShellWindow {
 
   /** The page as a PNG picture. */
   screenshot(): Promise<Uint8Array>;
-  pdf(): Promise<Uint8Array>;
   /** Whether the bytes are a picture that can be drawn. */
   isImage(bytes: Uint8Array): Promise<boolean>;
   /** Puts a picture on the clipboard. */

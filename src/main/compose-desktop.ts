@@ -25,7 +25,7 @@ import type { Desktop, Folders } from './desktop.ts';
 import { type ApplicationExit, backgroundWorkSealed } from './exit/index.ts';
 import { SecretBox } from './kit/secret-box.ts';
 import { noopLocalCliDiagnostics } from './local-cli-chat/diagnostics/index.ts';
-import { accessOnlineService, privateHostOf } from './online-service.ts';
+import { accessOnlineService, isOnThisComputer, privateHostOf } from './online-service.ts';
 import { PageChannels } from './page-channels.ts';
 import { PageServer, RESOURCE_SCHEME } from './page-server.ts';
 import { createProvisioning } from './provisioning/index.ts';
@@ -61,6 +61,7 @@ export interface ComposedDesktop {
   readonly desktop: Desktop;
   readonly shell: DesktopShell;
   readonly mainWindow: MainWindow;
+  readonly tray: HostTray;
   readonly updates: UpdateManager;
 }
 
@@ -116,7 +117,12 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     resourceScheme: RESOURCE_SCHEME,
     privateHost: privateHostOf(onlineService, trust),
     editMenu: contextMenuLabels(locale),
-    onLost: () => void exit.force(),
+    neededHosts: isOnThisComputer(onlineService) ? [] : [new URL(GOOGLE_SIGN_IN).hostname],
+    onQuitRequest: quit,
+    onLost(error) {
+      console.error('[Window]', error.message);
+      void exit.force();
+    },
     headless,
     debugPort,
   });
@@ -194,8 +200,6 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
       cliUpgrades: provisioning.upgrades.getAllStates(),
     }),
   });
-  tray.create();
-  services.singleInstance.onSecondStart(() => void mainWindow.show());
 
   const acceptFileActions = (): void => fileActions.operations.accept();
   const desktopHandlers = {
@@ -252,5 +256,5 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     serveResources: pages.serveResources,
     signedIn: acceptFileActions,
   };
-  return { desktop, shell, mainWindow, updates };
+  return { desktop, shell, mainWindow, tray, updates };
 }

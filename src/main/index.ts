@@ -15,6 +15,8 @@ export interface ProgramOptions {
 
 export interface RunningProgram {
   readonly debugPort: number | undefined;
+  /** Without a key ring neither a sign-in nor a provider's key can be stored. */
+  readonly keepsSecrets: boolean;
   /** Settles when nothing of the program runs any more. */
   readonly ended: Promise<{ isRestartDue: boolean }>;
   /** For an end that nobody can put off. */
@@ -42,12 +44,16 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     }
     const settings = await readSettings();
     const shellOptions = { settings, services, exit, folders, startCommand, headless, debugPort };
-    const { desktop, shell, mainWindow, updates } = await composeDesktop(shellOptions);
+    const { desktop, shell, mainWindow, tray, updates } = await composeDesktop(shellOptions);
     await composeLocalChat(desktop);
+    // No page before everything is there that it may ask for.
     await mainWindow.open();
     await mainWindow.show();
+    tray.create();
+    services.singleInstance.onSecondStart(() => void mainWindow.show());
     return {
       debugPort: shell.debugPort,
+      keepsSecrets: desktop.secrets.isAvailable,
       ended: exit.finished.then(() => ({ isRestartDue: updates.isRestartDue })),
       quit: () => exit.force(),
     };

@@ -23,6 +23,10 @@ export function privateHostOf({ origin }: OnlineServiceAccess, trust: Certificat
   return { name: hostname, port: Number(port || 443), trusts: trust.allowsUnknownCertificate };
 }
 
+/** Such a service is a stand-in, which nobody outside knows. */
+export const isOnThisComputer = ({ origin }: OnlineServiceAccess): boolean =>
+  ['127.0.0.1', '[::1]', 'localhost'].includes(new URL(origin).hostname);
+
 function fetchTrusting(authority: string | undefined): typeof fetch {
   if (!authority) return fetch;
   const ca = [...new Set([...getCACertificates('default'), ...getCACertificates('system'), authority])];

@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises';
-import { extname, join, normalize } from 'node:path';
+import { extname, join, posix } from 'node:path';
 import type { PageRequest, PageResponse } from '#desktop/index.ts';
 import { LOCAL_MEDIA_PATH } from '#shared-types/local-cli-chat/local-resources.ts';
 import { isMissingFile } from './kit/errors.ts';
@@ -56,7 +56,7 @@ export class PageServer {
   /** A path without an extension is a view of the one page. */
   async #servePage({ url }: PageRequest): Promise<PageResponse> {
     const { folder, serviceOrigin } = this.#options;
-    const path = normalize(decodeURIComponent(url.pathname));
+    const path = posix.normalize(decodeURIComponent(url.pathname).replaceAll('\\', '/'));
     const file = extname(path) === '' ? '/index.html' : path;
     try {
       const content = await readFile(join(folder, file));

@@ -43,6 +43,11 @@ export class BrowserWindow {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
+  /** Else the desktop's frame stays, and moves the window. */
+  get canLoseTitleBar(): boolean {
+    return this.#parts.x !== undefined;
+  }
+
   async removeTitleBar(): Promise<void> {
     const { x } = this.#parts;
     await x?.display.removeTitleBar(x.window);

@@ -19,6 +19,8 @@ export interface BrowserOptions extends FlagOptions {
 
 const START_TIMEOUT_MS = 30_000;
 const END_TIMEOUT_MS = 5000;
+const LAST_WORDS_MS = 50;
+const COMPLAINTS_KEPT = 16 * 1024;
 
 /** One running browser process. */
 export class Browser {
@@ -63,7 +65,10 @@ export class Browser {
     const process = launch(options, flags);
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
-      await boundedWait(Promise.race([pipe.browser.send('Browser.getVersion'), failureOf(process)]), START_TIMEOUT_MS);
+      const failure = failureOf(process);
+      // A pipe that breaks says less than the end of the process.
+      const answer = pipe.browser.sendPatiently('Browser.getVersion').catch(() => failure);
+      await boundedWait(Promise.race([answer, failure]), START_TIMEOUT_MS);
       const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
       const display = headless ? undefined : await connectToDisplay(environment.DISPLAY ?? '').catch(() => undefined);
       const browser = new Browser({ options, process, pipe, display, debugPort });
@@ -162,7 +167,7 @@ function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess
   return spawn(options.program, [...browserFlags(options), '--remote-debugging-pipe', ...flags], {
     env: options.environment as NodeJS.ProcessEnv,
     // The last two are the pipe. When it breaks, because this program has died, the browser ends.
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // A group of its own: the interrupt key of a terminal must not end the windows before the host has.
     detached: true,
   });
@@ -170,13 +175,22 @@ function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess
 
 /** Fails when the program does not start or ends in failure; otherwise it never settles. */
 function failureOf(child: ChildProcess): Promise<never> {
+  let complaints = '';
+  child.stderr?.on('data', (data: Buffer) => (complaints = (complaints + String(data)).slice(-COMPLAINTS_KEPT)));
   return new Promise((_, reject) => {
     child.once('error', reject);
     child.once('exit', (code, signal) => {
-      if (code !== 0) reject(new Error(`${child.spawnfile} ended with ${signal ?? `code ${code}`}`));
+      if (code === 0) return;
+      const ending = `${child.spawnfile} ended with ${signal ?? `code ${code}`}`;
+      // Its last words may still be on their way.
+      setTimeout(() => reject(new Error([ending, ...reasonIn(complaints)].join(': '))), LAST_WORDS_MS);
     });
   });
 }
+
+/** A browser complains about much; this is what keeps it from running, such as a missing display or sandbox. */
+const reasonIn = (complaints: string): string[] =>
+  /^\[.*(?:FATAL|ozone|zygote|process_singleton).*?\] (.+)$/m.exec(complaints)?.slice(1) ?? [];
 
 async function end(child: ChildProcess): Promise<void> {
   const { pid } = child;
@@ -188,7 +202,8 @@ async function end(child: ChildProcess): Promise<void> {
     // Its helpers may take longer than itself, or hang with it.
     process.kill(-pid, 'SIGKILL');
   } catch {
-    // Nothing is left of them.
+    // Nothing is left of them, or the system knows no groups.
+    child.kill('SIGKILL');
   }
   await boundedWait(exited, END_TIMEOUT_MS).catch(() => {});
 }

@@ -32,10 +32,11 @@ export class ChromiumShell implements DesktopShell {
     const { appId, profileDirectory, headless = false, debugPort, environment = process.env, privateHost } = options;
     const program = findBrowser(environment);
     if (process.platform === 'linux' && !headless && !environment.DISPLAY) {
-      throw new Error('There is no display for the window: DISPLAY is not set.');
+      throw new Error('There is no display for the window: DISPLAY is not set. With --headless none is needed.');
     }
     const relay = privateHost && (await startTlsRelay(privateHost));
-    const browserOptions = { program, environment, appId, profileDirectory, headless, debugPort, relay };
+    const { neededHosts } = options;
+    const browserOptions = { program, environment, appId, profileDirectory, headless, debugPort, relay, neededHosts };
     const shell = new ChromiumShell(options, browserOptions, relay);
     try {
       await shell.#browser;

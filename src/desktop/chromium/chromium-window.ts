@@ -157,11 +157,6 @@ export class ChromiumWindow implements ShellWindow {
     return Buffer.from((await page.send('Page.captureScreenshot', { format: 'png' })).data, 'base64');
   }
 
-  async pdf(): Promise<Uint8Array> {
-    const { page } = await this.#shown.promise;
-    return Buffer.from((await page.send('Page.printToPDF', { printBackground: true })).data, 'base64');
-  }
-
   async isImage(bytes: Uint8Array): Promise<boolean> {
     return drawPicture((await this.#shown.promise).page, bytes, 'only draw');
   }
@@ -293,7 +288,7 @@ export class ChromiumWindow implements ShellWindow {
     const options = {
       origin: this.#shell.origin,
       channel: randomUUID(),
-      ownTitleBar: !hasTitleBar,
+      ownTitleBar: !hasTitleBar && frame.canLoseTitleBar,
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
@@ -361,6 +356,8 @@ export class ChromiumWindow implements ShellWindow {
         return;
       case 'outsideAddress':
         return this.#shell.onOutsideAddress?.(news.url);
+      case 'quit':
+        return this.#shell.onQuitRequest?.();
       case 'drag':
         frame.drag(news, this.#minimumSize).then(
           () => this.#stateReader.request(),

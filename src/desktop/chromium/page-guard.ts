@@ -42,12 +42,16 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
   const plain = new Set(['f1', 'f3', 'f5', 'f6', 'f7']);
   const withControl = new Set('dghjnoprstuw');
   const withControlAndShift = new Set('abdmnoprtw').add('delete');
+  // On macOS the control key edits text.
+  const commandKey = navigator.userAgent.includes('Macintosh') ? 'metaKey' : 'ctrlKey';
   addEventListener(
     'keydown',
     (event) => {
+      const key = event.key.toLowerCase();
       const withCommand = event.shiftKey ? withControlAndShift : withControl;
-      const browserKeys = event.ctrlKey || event.metaKey ? withCommand : plain;
-      if (browserKeys.has(event.key.toLowerCase())) event.preventDefault();
+      const isQuit = key === 'q' && event[commandKey] && !event.shiftKey && !event.altKey && event.isTrusted;
+      if (isQuit || (event[commandKey] ? withCommand : plain).has(key)) event.preventDefault();
+      if (isQuit) tell({ kind: 'quit' });
     },
     true,
   );

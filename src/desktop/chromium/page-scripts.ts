@@ -24,6 +24,7 @@ export interface PageScriptOptions {
 export type PageNews =
   | { kind: 'started'; key: string; url: string }
   | { kind: 'resized' }
+  | { kind: 'quit' }
   | { kind: 'focus'; isFocused: boolean }
   | { kind: 'file'; id: number }
   | { kind: 'outsideAddress'; url: string }

@@ -20,4 +20,15 @@ test('the browser is the chosen one, else the first known one, else a line that 
   expect(findBrowser({ PATH, VARLUNE_CHROMIUM: join(second, 'mine') })).toBe(join(second, 'mine'));
   expect(() => findBrowser({ PATH, VARLUNE_CHROMIUM: '/nowhere' })).toThrow(BrowserMissingError);
   expect(() => findBrowser({ PATH: first })).toThrow(/apt install chromium/);
+
+  const windows = { 'ProgramFiles(x86)': first };
+  expect(() => findBrowser(windows, 'win32')).toThrow(/install Chromium, Chrome or Edge/);
+  for (const [platform, environment, path] of [
+    ['win32', windows, 'Microsoft/Edge/Application/msedge.exe'],
+    ['darwin', { HOME: first }, 'Applications/Chromium.app/Contents/MacOS/Chromium'],
+  ] as const) {
+    mkdirSync(join(first, path, '..'), { recursive: true });
+    writeFileSync(join(first, path), '', { mode: 0o755 });
+    expect(findBrowser(environment, platform)).toBe(join(first, path));
+  }
 });

@@ -10,19 +10,36 @@ export class BrowserMissingError extends Error {
 
 const KNOWN_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
 
-/** The Chromium that draws the windows: the one that VARLUNE_CHROMIUM names, else the first known one on the PATH. */
-export function findBrowser(environment: Environment): string {
+const WINDOWS_PROGRAMS = [
+  'Chromium/Application/chrome.exe',
+  'Google/Chrome/Application/chrome.exe',
+  'Microsoft/Edge/Application/msedge.exe',
+];
+const MACOS_PROGRAMS = ['Chromium', 'Google Chrome', 'Microsoft Edge'].map(
+  (name) => `Applications/${name}.app/Contents/MacOS/${name}`,
+);
+
+/** The Chromium that draws the windows: the one that VARLUNE_CHROMIUM names, else the first known one in its place. */
+export function findBrowser(environment: Environment, platform = process.platform): string {
   const chosen = environment.VARLUNE_CHROMIUM;
   if (chosen) {
     if (isProgram(chosen)) return chosen;
     throw new BrowserMissingError(`VARLUNE_CHROMIUM names no program: ${chosen}`);
   }
-  const folders = (environment.PATH ?? '').split(delimiter).filter(Boolean);
-  const found = KNOWN_NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).find(isProgram);
+  const found = usualPlaces(environment, platform).find(isProgram);
   if (found) return found;
-  throw new BrowserMissingError(
-    'Chromium is missing: install the package "chromium" (sudo apt install chromium), or name a program in VARLUNE_CHROMIUM.',
-  );
+  const wanted =
+    platform === 'linux' ? 'the package "chromium" (sudo apt install chromium)' : 'Chromium, Chrome or Edge';
+  throw new BrowserMissingError(`Chromium is missing: install ${wanted}, or name a program in VARLUNE_CHROMIUM.`);
+}
+
+function usualPlaces(environment: Environment, platform: NodeJS.Platform): string[] {
+  const within = (folders: (string | undefined)[], names: string[]): string[] =>
+    names.flatMap((name) => folders.flatMap((folder) => (folder ? [join(folder, name)] : [])));
+  const { ProgramFiles, 'ProgramFiles(x86)': olderProgramFiles, LOCALAPPDATA, HOME, PATH = '' } = environment;
+  if (platform === 'win32') return within([ProgramFiles, olderProgramFiles, LOCALAPPDATA], WINDOWS_PROGRAMS);
+  if (platform === 'darwin') return within(['/', HOME], MACOS_PROGRAMS);
+  return within(PATH.split(delimiter), KNOWN_NAMES);
 }
 
 function isProgram(path: string): boolean {
@@ -39,6 +56,7 @@ export interface FlagOptions {
   profileDirectory: string;
   headless: boolean;
   relay?: TlsRelay;
+  neededHosts?: readonly string[];
 }
 
 /** Hosts that the browser asks by itself, whatever is switched off. */
@@ -52,9 +70,12 @@ const DISABLED_FEATURES = [
   'Translate',
 ];
 
-export function browserFlags({ appId, profileDirectory, headless, relay }: FlagOptions): string[] {
-  const hostRules = FOREIGN_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`);
-  if (relay) hostRules.push(relay.hostRule);
+export function browserFlags({ appId, profileDirectory, headless, relay, neededHosts = [] }: FlagOptions): string[] {
+  const hostRules = [
+    ...(relay ? [relay.hostRule] : []),
+    ...neededHosts.map((host) => `EXCLUDE ${host}`),
+    ...FOREIGN_HOSTS.map((host) => `MAP ${host} ~NOTFOUND`),
+  ];
   return [
     `--user-data-dir=${profileDirectory}`,
     `--class=${appId}`,
@@ -72,6 +93,8 @@ export function browserFlags({ appId, profileDirectory, headless, relay }: FlagO
     // A hidden window goes on working: sessions run, tokens are renewed.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
+    // The browser's own question for signed-in accounts would go to a host that the pages may need.
+    '--gaia-url=https://nowhere.google.com',
     '--deny-permission-prompts',
     '--hide-crash-restore-bubble',
     '--password-store=basic',

@@ -12,7 +12,6 @@ const OSASCRIPT = '/usr/bin/osascript';
 const OPEN = '/usr/bin/open';
 const SECURITY = '/usr/bin/security';
 
-/** The first argument is always a text of ours, so that no later one is taken for an option. */
 const SCRIPTS = {
   notice: `on run argv
   display notification (item 2 of argv) with title (item 1 of argv)
@@ -39,7 +38,7 @@ export async function macosServices(options: DesktopServicesOptions): Promise<Sy
       isSupported: () => true,
       create: ({ title, body }) =>
         new SystemNotice(async (notice) => {
-          await outputOf(OSASCRIPT, ['-e', SCRIPTS.notice, title, body], { environment });
+          await outputOf(OSASCRIPT, scriptArguments(SCRIPTS.notice, title, body), { environment });
           notice.emit('shown');
         }),
     },
@@ -65,6 +64,9 @@ export async function macosServices(options: DesktopServicesOptions): Promise<Sy
   };
 }
 
+/** A session's title is anybody's text: taken for an option, it would be run as a further script. */
+const scriptArguments = (script: string, ...values: string[]): string[] => ['-e', script, '--', ...values];
+
 function choiceScript(choice: string): string {
   return `on run argv
   set chosen to ${choice} multiple selections allowed (item 2 of argv is "true")
@@ -78,7 +80,7 @@ end run`;
 
 function dialogs(environment: Environment): Dialogs {
   const ask = async (script: string, ...args: string[]): Promise<string[]> => {
-    const { exitCode, output, errorOutput } = await runProgram(OSASCRIPT, ['-e', script, ...args], { environment });
+    const { exitCode, output, errorOutput } = await runProgram(OSASCRIPT, scriptArguments(script, ...args), { environment });
     const isCancelled = errorOutput.includes('(-128)');
     if (exitCode !== 0 && !isCancelled) throw new Error(errorOutput);
     return output.split('\n').filter((line) => line !== '');
@@ -96,14 +98,15 @@ function keychain(appId: string, environment: Environment): KeyKeeper {
   return {
     backend: 'keychain',
     async loadKey() {
-      const found = await runProgram(SECURITY, ['find-generic-password', ...item, '-w'], { environment });
+      const find = ['find-generic-password', ...item, '-w'];
+      const found = await runProgram(SECURITY, find, { environment });
       if (found.exitCode === 0) return Buffer.from(found.output.trim(), 'base64');
       if (found.exitCode !== notFound) throw new Error(found.errorOutput);
-      const key = newKey();
       // Given as input: every user can read the arguments of a program.
-      const input = `add-generic-password ${item.join(' ')} -w ${key.toString('base64')}\n`;
+      const input = `add-generic-password ${item.join(' ')} -w ${newKey().toString('base64')}\n`;
       await outputOf(SECURITY, ['-i'], { environment, input });
-      return key;
+      // It ends well whatever became of its input: only a key that is really kept may be used.
+      return Buffer.from((await outputOf(SECURITY, find, { environment })).trim(), 'base64');
     },
   };
 }

@@ -11,8 +11,8 @@ import { WatchedPower, watchTicks } from './sleep-watch.ts';
 describe('only one program runs on a data folder', () => {
   let folder: string;
   const instances: LockedSingleInstance[] = [];
-  const start = () => {
-    const instance = new LockedSingleInstance(folder);
+  const start = (below = '') => {
+    const instance = new LockedSingleInstance(join(folder, below));
     instances.push(instance);
     return instance;
   };
@@ -26,15 +26,15 @@ describe('only one program runs on a data folder', () => {
     await rm(folder, { recursive: true, force: true });
   });
 
-  test('a second start is told to the first and ends', async () => {
-    const first = start();
+  test.each(['', 'deep/'.repeat(30)])('a second start is told to the first and ends (%#)', async (below) => {
+    const first = start(below);
     expect(await first.acquire()).toBe(true);
     const told = new Promise<void>((resolve) => first.onSecondStart(resolve));
-    expect(await start().acquire()).toBe(false);
+    expect(await start(below).acquire()).toBe(false);
     await told;
 
     first.close();
-    expect(await start().acquire()).toBe(true);
+    expect(await start(below).acquire()).toBe(true);
   });
 
   test('what a crashed program left is taken over by exactly one of many starts', async () => {

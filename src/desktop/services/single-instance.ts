@@ -7,6 +7,7 @@ import { Emitter } from '#app-shared/base/disposables.ts';
 import type { SingleInstance } from './ports.ts';
 
 const SQLITE_BUSY = 5;
+const LONGEST_SOCKET_PATH = 100;
 
 /**
  * The running program holds a lock and listens on a local socket, where later starts report. The lock is that of an
@@ -21,10 +22,7 @@ export class LockedSingleInstance implements SingleInstance {
 
   constructor(folder: string) {
     this.#folder = folder;
-    this.#address =
-      process.platform === 'win32'
-        ? `\\\\.\\pipe\\${createHash('sha256').update(folder.toLowerCase()).digest('hex')}`
-        : join(folder, 'instance.sock');
+    this.#address = addressOf(folder);
   }
 
   async acquire(): Promise<boolean> {
@@ -72,6 +70,13 @@ export class LockedSingleInstance implements SingleInstance {
       this.#server.listen(this.#address, resolve);
     });
   }
+}
+
+function addressOf(folder: string): string {
+  const nameOf = (path: string): string => createHash('sha256').update(path).digest('hex').slice(0, 32);
+  if (process.platform === 'win32') return `\\\\.\\pipe\\${nameOf(folder.toLowerCase())}`;
+  const own = join(folder, 'instance.sock');
+  return Buffer.byteLength(own) <= LONGEST_SOCKET_PATH ? own : `/tmp/${nameOf(folder)}.sock`;
 }
 
 function greet(address: string): Promise<void> {

@@ -1,6 +1,7 @@
 /** What PowerShell does for the program. Each script finds its values in `$given` and prints its answer. */
 export const windowsScripts = {
-  open: 'Start-Process -FilePath $given.target',
+  // Start-Process would read brackets in a name as a pattern.
+  open: '[void][Diagnostics.Process]::Start($given.target)',
   reveal: `Start-Process explorer.exe -ArgumentList ('/select,"' + $given.path + '"')`,
   icon: `Add-Type -AssemblyName System.Drawing
 $picture = New-Object IO.MemoryStream

@@ -1,4 +1,3 @@
-import { join } from 'node:path';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { CheckoutReturn as CheckoutReturnUrls, OAuthResult } from '#shared-types/desktop-records.ts';
 import { CheckoutReturn } from './checkout-return.ts';
@@ -10,8 +9,6 @@ const SIGN_IN_PORT = 17236;
 export interface BrowserReturnsOptions {
   /** Google's address for the start of a sign-in. */
   readonly authorizationEndpoint: string;
-  /** Folders that may hold "oauth-callback" with other pictures than the built-in ones. */
-  readonly resourceFolders?: readonly string[];
   openExternal(url: string): Promise<unknown>;
   readLocale(): string;
   readonly clock?: Clock;
@@ -31,14 +28,12 @@ export class BrowserReturns {
   #checkout: CheckoutReturn | undefined;
 
   constructor({
-    resourceFolders = [],
     readLocale,
     clock = systemClock,
     signInPort = SIGN_IN_PORT,
     ...options
   }: BrowserReturnsOptions) {
-    const pictureFolders = [...resourceFolders, import.meta.dirname].map((folder) => join(folder, 'oauth-callback'));
-    const pages = new ResultPages(readLocale, pictureFolders);
+    const pages = new ResultPages(readLocale);
     this.#loginOptions = { ...options, port: signInPort, clock, pages };
   }
 

@@ -41,12 +41,10 @@ const ENGLISH: typeof CHINESE = {
 
 export class ResultPages {
   readonly #readLocale: () => string;
-  readonly #pictureFolders: readonly string[];
   readonly #pictures = new Map<string, string>();
 
-  constructor(readLocale: () => string, pictureFolders: readonly string[]) {
+  constructor(readLocale: () => string) {
     this.#readLocale = readLocale;
-    this.#pictureFolders = pictureFolders;
   }
 
   render(name: ResultPageName): string {
@@ -72,11 +70,11 @@ export class ResultPages {
     }
   }
 
-  /** A data URL, as the page outlives the server that sent it; empty when no folder has the picture. */
+  /** A data URL, as the page outlives the server that sent it; empty when the picture is missing. */
   #picture(file: string): string {
     const known = this.#pictures.get(file);
     if (known !== undefined) return known;
-    const url = this.#pictureFolders.map((folder) => readPicture(join(folder, file))).find(Boolean) ?? '';
+    const url = readPicture(join(import.meta.dirname, 'oauth-callback', file));
     this.#pictures.set(file, url);
     return url;
   }

@@ -5,8 +5,6 @@ import { buildTrayMenuTemplate, type TrayActions, type TrayMenuInputs } from './
 
 export interface HostTrayOptions {
   readonly tray: Tray;
-  /** Folders that may hold another "app-logo.png" than the built-in one. */
-  readonly resourceFolders?: readonly string[];
   readonly actions: TrayActions;
   readMenuInputs(): TrayMenuInputs;
 }
@@ -22,11 +20,9 @@ export class HostTray {
 
   create(): void {
     if (this.#icon) return;
-    const { tray, resourceFolders = [], actions } = this.#options;
-    const iconPath = [...resourceFolders, import.meta.dirname]
-      .map((folder) => join(folder, 'app-logo.png'))
-      .find((path) => existsSync(path));
-    if (!iconPath) return console.error('[Tray] 未找到托盘图标 app-logo.png，跳过托盘创建');
+    const { tray, actions } = this.#options;
+    const iconPath = join(import.meta.dirname, 'app-logo.png');
+    if (!existsSync(iconPath)) return console.error('[Tray] 未找到托盘图标 app-logo.png，跳过托盘创建');
     const menu = this.#buildMenu();
     this.#icon = tray.create({ iconPath, toolTip: 'Varlune', menu, onDoubleClick: actions.showWindow });
   }
