@@ -14,7 +14,11 @@ const PACKAGES_FOR_TESTS = {
   dbus: 'dbus-daemon',
   'gnome-keyring': 'gnome-keyring-daemon',
   'x11-utils': 'xprop',
+  lsof: 'lsof',
 };
+
+/** Standard output is kept for the program's milestones. */
+const aside = { stdio: ['ignore', 2, 2] };
 
 /** Ends with one line for the reader instead of a stack. */
 export function giveUp(message) {
@@ -30,13 +34,15 @@ export function installPackages() {
   const lock = join(root, 'package-lock.json');
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs && runtimeIsThere()) return;
   console.error('Installing packages …');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error']);
-  if (!runtimeIsThere()) run('npm', ['rebuild', 'node']);
+  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], aside);
+  if (!runtimeIsThere()) run('npm', ['rebuild', 'node'], aside);
 }
 
 /** Chromium for the window, and for tests a display and a bus of their own. */
 export function installSystemPackages({ forTests = false } = {}) {
   const missing = process.env.VARLUNE_CHROMIUM || browserIsThere() ? [] : ['chromium'];
+  // The program finds the commands of its agents in the list of processes.
+  if (process.platform === 'linux' && !isOnPath('ps')) missing.push('procps');
   if (forTests && process.platform === 'linux') {
     missing.push(...Object.keys(PACKAGES_FOR_TESTS).filter((name) => !isOnPath(PACKAGES_FOR_TESTS[name])));
   }
@@ -46,14 +52,16 @@ export function installSystemPackages({ forTests = false } = {}) {
   if (!isOnPath('zenity') && !isOnPath('kdialog')) missing.push('zenity');
   console.error(`Installing ${missing.join(' ')} …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  run('apt-get', ['update', '-qq'], { env });
+  run('apt-get', ['update', '-qq'], { env, ...aside });
   run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], { env, stdio: 'ignore' });
 }
 
 /** Runs a program to its end; a failure ends this one too. */
 export function run(file, args, options = {}) {
   const isScript = process.platform === 'win32' && file === 'npm';
-  const { status, error } = spawnSync(file, args, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
+  // A shell takes the arguments as one text, and paths have blanks.
+  const given = isScript ? args.map((argument) => `"${argument}"`) : args;
+  const { status, error } = spawnSync(file, given, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
   if (status !== 0) giveUp(`${file} ${args[0] ?? ''} failed${error ? `: ${error.message}` : ''}`);
 }
 

@@ -1,11 +1,12 @@
 // The command line of `npm start`: options, a profile of its own, and the stand-in service when no other is named.
 import { spawn } from 'node:child_process';
-import { accessSync, constants, mkdirSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { parseArgs } from 'node:util';
 import type { StandIns } from '#dev/start-stand-ins.ts';
+import type { RunningProgram } from '#main/index.ts';
 
 const USAGE = `npm start -- [options]
   --profile DIR      keep every file of this run below DIR
@@ -19,6 +20,14 @@ const options = readOptions();
 const ownHome = homedir();
 const profile = options.profile === undefined ? join(ownHome, '.varlune-start') : resolve(options.profile);
 let standIns: StandIns | undefined;
+
+// A start that fails says one line; with --json standard output is for the milestones alone.
+const log = options.json ? console.error : console.log;
+const earlyLines: unknown[][] = [];
+console.log = (...values) => void earlyLines.push(values);
+
+// Nobody may be reading any more; a line about that would fail in its turn, for ever.
+for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
 
 // One fault must not take the running agents with it.
 for (const event of ['uncaughtException', 'unhandledRejection']) {
@@ -41,19 +50,14 @@ async function run(): Promise<void> {
   const { startProgram } = await import('#main/index.ts');
   const program = await startProgram({ readSettings, headless: options.headless, debugPort });
   if (!program) {
-    report('already_running', {});
+    report('already_running', {}, 'Varlune runs already and shows its window.');
     process.exit(0);
   }
+  console.log = log;
+  for (const values of earlyLines) log(...values);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void program.quit());
-  report('ready', {
-    debugPort: program.debugPort,
-    service: options.service ?? standIns?.serviceOrigin,
-    pid: process.pid,
-  });
-  if (standIns && !options.json) {
-    console.log(`Varlune is open. Sign in with any e-mail address; the code appears here.
-For a model of your own without a key, add a custom provider with the address ${standIns.modelsUrl}`);
-  }
+  const service = options.service ?? standIns?.serviceOrigin;
+  report('ready', { debugPort: program.debugPort, service, pid: process.pid }, welcome(program));
 
   const { isRestartDue } = await program.ended;
   await standIns?.stop();
@@ -71,18 +75,29 @@ async function readSettings() {
   const folder = join(profile, 'stand-ins');
   standIns = await startStandIns({
     profile: folder,
-    onSignInCode({ email, code }) {
-      report('sign_in_code', { email, code });
-      if (!options.json) console.log(`Sign-in code for ${email}: ${code}`);
-    },
+    onSignInCode: ({ email, code }) => report('sign_in_code', { email, code }, `Sign-in code for ${email}: ${code}`),
   });
   mkdirSync(join(folder, 'certs'), { recursive: true });
   writeFileSync(join(folder, 'certs/ca.crt'), standIns.certificateAuthority);
   return { serviceOrigin: standIns.serviceOrigin, authorityFolder: folder, updateFeed };
 }
 
-function report(event: string, details: object): void {
-  if (options.json) console.log(JSON.stringify({ event, ...details }));
+function report(event: string, details: object, inWords: string): void {
+  process.stdout.write(`${options.json ? JSON.stringify({ event, ...details }) : inWords}\n`);
+}
+
+function welcome({ debugPort, keepsSecrets }: RunningProgram): string {
+  const quitKeys = process.platform === 'darwin' ? 'Cmd+Q' : 'Ctrl+Q';
+  const lines = [
+    options.headless
+      ? 'Varlune runs without a window. Ctrl+C ends it.'
+      : `Varlune is open. Closing the window hides it and npm start brings it back; ${quitKeys} there or Ctrl+C here quits.`,
+    debugPort !== undefined && `Its pages can be driven at http://127.0.0.1:${debugPort}`,
+    standIns && 'Sign in with any e-mail address (bottom left); the code appears here. Then type: run ls',
+    !keepsSecrets &&
+      'No key ring answers (gnome-keyring, KWallet): the sign-in lasts until you quit, and no key of your own can be stored.',
+  ];
+  return lines.filter(Boolean).join('\n');
 }
 
 function makeWritable(folder: string): void {
@@ -98,6 +113,8 @@ function makeWritable(folder: string): void {
 function moveHome(home: string): void {
   makeWritable(home);
   process.env.npm_config_userconfig ??= join(ownHome, '.npmrc');
+  // The key to the display lies in the real home.
+  if (existsSync(join(ownHome, '.Xauthority'))) process.env.XAUTHORITY ??= join(ownHome, '.Xauthority');
   process.env.HOME = home;
   process.env.USERPROFILE = home;
   process.env.APPDATA = join(home, 'AppData/Roaming');

@@ -1,22 +1,39 @@
 // Installs and builds what is missing, then becomes the program.
 import { spawn } from 'node:child_process';
-import { join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { buildProgram } from './build.mjs';
 import { makeScriptRuntime } from './make-script-runtime.mjs';
-import { giveUp, installPackages, installSystemPackages, root, runtime, runtimeEnvironment } from './prepare.mjs';
+import { giveUp, installPackages, installSystemPackages, root, runtime } from './prepare.mjs';
 
 installPackages();
 installSystemPackages();
-const { ok, output } = await buildProgram();
+const building = buildProgram();
+makeScriptRuntime();
+const { ok, output } = await building;
 if (!ok) giveUp(output);
 
-makeScriptRuntime();
-
 const program = spawn(runtime, [join(root, 'scripts/program.ts'), ...process.argv.slice(2)], {
-  env: runtimeEnvironment,
+  env: usersEnvironment(),
   stdio: 'inherit',
 });
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
 program.on('exit', (code, signal) => {
   process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1);
 });
+
+/** The agents inherit it and work in other projects: what npm has added for this one must not reach them. */
+function usersEnvironment() {
+  const ofThisRun =
+    /^(npm_(package_.+|lifecycle_.+|command|execpath|node_execpath|config_((local_|global_)?prefix|user_agent))|INIT_CWD|NODE)$/;
+  const ofNpm = /node_modules[\\/]\.bin$|node-gyp-bin$/;
+  const withoutTools = (path) =>
+    path
+      .split(delimiter)
+      .filter((folder) => !ofNpm.test(folder))
+      .join(delimiter);
+  return Object.fromEntries(
+    Object.entries(process.env)
+      .filter(([name]) => !ofThisRun.test(name))
+      .map(([name, value]) => [name, name.toUpperCase() === 'PATH' ? withoutTools(value) : value]),
+  );
+}

@@ -317,7 +317,12 @@ async function drive({ debugPort }: DesktopShell) {
 
 /** What a user does with mouse and window manager. */
 async function openHands() {
-  const { client, screen, min_keycode: first, max_keycode: last } = await new Promise<Display>((resolve, reject) =>
+  const {
+    client,
+    screen,
+    min_keycode: first,
+    max_keycode: last,
+  } = await new Promise<Display>((resolve, reject) =>
     x11.createClient({ display: display.name }, (error, ready) => (error ? reject(error) : resolve(ready))),
   );
   onTestFinished(() => client.terminate());

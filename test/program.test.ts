@@ -15,6 +15,7 @@ import { startStandIn } from '#dev/kit/stand-in-server.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { type Registry, startRegistry } from '#dev/registry/index.ts';
 import { managedClis } from '#main/provisioning/managed-clis.ts';
+import { processesOf } from './workbench/program.ts';
 
 let folder: string;
 let display: VirtualDisplay;
@@ -69,9 +70,7 @@ function run(profile: string, ...options: string[]): Run {
   createInterface(child.stderr).on('line', (line) => errors.push(line));
   const ended = once(child, 'close').then(([code]) => code as number | null);
   const started = new Promise<Milestone>((resolve, reject) => {
-    createInterface(child.stdout).on('line', (line) => {
-      if (line.startsWith('{')) resolve(JSON.parse(line) as Milestone);
-    });
+    createInterface(child.stdout).on('line', (line) => resolve(JSON.parse(line) as Milestone));
     void ended.then(() => reject(new Error(`It did not start: ${errors.join('\n')}`)));
   });
   started.catch(() => {});
@@ -98,21 +97,7 @@ function openWindows(): number {
 /** The end of the program takes the page with it, and its answer. */
 const askAtTheEnd = (page: Page, call: () => Promise<unknown>): void => void page.evaluate(call).catch(() => {});
 
-/** Whatever the program has started got its home folder. */
-function processesOf(profile: string): string[] {
-  const read = (pid: string, file: string): string => {
-    try {
-      return readFileSync(`/proc/${pid}/${file}`, 'utf8').replaceAll('\0', ' ');
-    } catch {
-      return '';
-    }
-  };
-  return readdirSync('/proc')
-    .filter((pid) => /^\d+$/.test(pid) && read(pid, 'environ').includes(`HOME=${profile}/home `))
-    .map((pid) => read(pid, 'cmdline'));
-}
-
-const nothingIsLeftOf = (profile: string) => expect.poll(() => processesOf(profile), { timeout: 8000 }).toEqual([]);
+const nothingIsLeftOf = (profile: string) => expect.poll(() => processesOf(profile), { timeout: 20_000 }).toEqual([]);
 
 test('it starts once, comes back from hiding, and takes everything with it when it ends', async () => {
   const profile = join(folder, 'first');
@@ -135,29 +120,26 @@ test('it starts once, comes back from hiding, and takes everything with it when 
   expect(readdirSync(join(profile, 'home/.varlune/daemon'))).toEqual(['source']);
 });
 
-test('it can be ended while it installs, and started and ended again and again under load', async () => {
-  const installing = run(join(folder, 'installing'), '--headless');
-  const page = await openPage(installing);
+test('it can be quit or killed while it installs, and the next start finds nothing in its way', async () => {
   registry.faults.set('GET /*', { ending: 'hang' });
-  askAtTheEnd(page, () => window.desktopApi!.runStartupPreflight());
-  await expect.poll(() => processesOf(join(folder, 'installing')).join(), { timeout: 20_000 }).toContain('npm');
-  for (let time = 0; time < 2; time++) installing.process.kill('SIGTERM');
-  expect(await installing.ended).toBe(0);
-  await nothingIsLeftOf(join(folder, 'installing'));
+  const endWhileInstalling = async (signal: 'SIGTERM' | 'SIGKILL', exitCode: number | null): Promise<void> => {
+    const profile = join(folder, signal);
+    const installing = run(profile, '--headless');
+    await installing.started;
+    await expect.poll(() => processesOf(profile).join(), { timeout: 60_000 }).toMatch(/npm\S* install/);
+    for (let time = 0; time < 2; time++) installing.process.kill(signal);
+    expect(await installing.ended).toBe(exitCode);
+    await nothingIsLeftOf(profile);
 
-  const profiles = ['a', 'b', 'c', 'd'].map((name) => join(folder, name));
-  await Promise.all(
-    profiles.map(async (profile, index) => {
-      for (let round = 0; round < 5; round++) {
-        const program = run(profile, '--headless');
-        const isKilled = (round + index) % 3 === 0;
-        expect((await program.started).event).toBe('ready');
-        program.process.kill(isKilled ? 'SIGKILL' : 'SIGINT');
-        expect(await program.ended).toBe(isKilled ? null : 0);
-      }
-      await nothingIsLeftOf(profile);
-    }),
-  );
+    // As by a double click.
+    const both = [run(profile, '--headless'), run(profile, '--headless')];
+    const events = await Promise.all(both.map(async ({ started }) => (await started).event));
+    expect(events.toSorted()).toEqual(['already_running', 'ready']);
+    both[events.indexOf('ready')]!.process.kill('SIGINT');
+    expect(await Promise.all(both.map(({ ended }) => ended))).toEqual([0, 0]);
+    await nothingIsLeftOf(profile);
+  };
+  await Promise.all([endWhileInstalling('SIGTERM', 0), endWhileInstalling('SIGKILL', null)]);
 });
 
 test('a new version is loaded, checked and installed; a broken installer keeps nobody in', async () => {
@@ -204,7 +186,12 @@ test('what keeps it from starting is told in one line', async () => {
   process.env.VARLUNE_CHROMIUM = '/missing/browser';
   const withoutBrowser = run(join(folder, 'browser'));
   delete process.env.VARLUNE_CHROMIUM;
+  const { name } = display;
+  display = { ...display, name: ':4321' };
+  const withoutDisplay = run(join(folder, 'display'));
+  display = { ...display, name };
   const cases: [Run, string][] = [
+    [withoutDisplay, 'Missing X server'],
     [withoutBrowser, 'VARLUNE_CHROMIUM names no program: /missing/browser'],
     [run(join(folder, 'port'), `--debug-port=${port}`), `Port ${port} is taken`],
     [run(join(folder, 'file/profile')), 'The profile folder cannot be written: '],

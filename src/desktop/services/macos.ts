@@ -80,7 +80,9 @@ end run`;
 
 function dialogs(environment: Environment): Dialogs {
   const ask = async (script: string, ...args: string[]): Promise<string[]> => {
-    const { exitCode, output, errorOutput } = await runProgram(OSASCRIPT, scriptArguments(script, ...args), { environment });
+    const { exitCode, output, errorOutput } = await runProgram(OSASCRIPT, scriptArguments(script, ...args), {
+      environment,
+    });
     const isCancelled = errorOutput.includes('(-128)');
     if (exitCode !== 0 && !isCancelled) throw new Error(errorOutput);
     return output.split('\n').filter((line) => line !== '');

@@ -27,12 +27,7 @@ export class BrowserReturns {
   #login: GoogleLogin | undefined;
   #checkout: CheckoutReturn | undefined;
 
-  constructor({
-    readLocale,
-    clock = systemClock,
-    signInPort = SIGN_IN_PORT,
-    ...options
-  }: BrowserReturnsOptions) {
+  constructor({ readLocale, clock = systemClock, signInPort = SIGN_IN_PORT, ...options }: BrowserReturnsOptions) {
     const pages = new ResultPages(readLocale);
     this.#loginOptions = { ...options, port: signInPort, clock, pages };
   }
