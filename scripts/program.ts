@@ -53,7 +53,7 @@ async function run(): Promise<void> {
     report('already_running', {}, 'Varlune runs already and shows its window.');
     process.exit(0);
   }
-  console.log = log;
+  console.log = console.info = console.debug = log;
   for (const values of earlyLines) log(...values);
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void program.quit());
   const service = options.service ?? standIns?.serviceOrigin;
