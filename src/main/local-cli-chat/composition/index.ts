@@ -17,6 +17,7 @@ import {
   SessionMutationService,
   SessionOwnershipStore,
   TemporarySessionRegistry,
+  timingDiagnostic,
 } from '../history/index.ts';
 import { DefaultDraftWorkingDirectory } from '../interaction/default-draft-working-directory.ts';
 import { ExistingSessionContextResolver } from '../interaction/existing-session-context.ts';
@@ -139,6 +140,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     createResourceResolver: (session, owner) => resources.createOutputResolver(owner, session),
     createInlineMediaResolver: (session, owner) => resources.createInlineMediaResolver(owner, session),
     resolveMcpToolDisplayName,
+    onTiming: (report) => diagnostics.emit(timingDiagnostic(report)),
     remoteRequests: { current: () => undefined, isCurrent: () => true },
   });
   const { index } = history;

@@ -17,12 +17,16 @@ export interface ClaudeArchiveMetadataOptions {
   writeAtomic?: (path: string, text: string) => Promise<void>;
 }
 
+/** A file that cannot be read for a moment is missing from the list just like one that is gone. */
+const GONE_AFTER_MS = 60 * 60_000;
+
 /** Claude Code knows no archive, so the flags are kept here: one file for everybody who uses this computer's account. */
 export class ClaudeArchiveMetadataStore {
   readonly #path: string;
   readonly #now: () => Date;
   readonly #write: (path: string, text: string) => Promise<void>;
   readonly #queue = new SerialQueue();
+  #missingSince = new Map<string, number>();
 
   constructor({ userDataDirectory, now, writeAtomic }: ClaudeArchiveMetadataOptions) {
     this.#path = join(userDataDirectory, 'local-cli', 'session-metadata.json');
@@ -41,14 +45,18 @@ export class ClaudeArchiveMetadataStore {
     });
   }
 
-  /** The archived sessions among those that Claude Code lists. The others are gone, and their flags with them. */
+  /** The archived sessions among those that Claude Code lists. The others lose their flags when they stay away. */
   readArchivedSessionIds(knownIds: ReadonlySet<string>): Promise<Set<string>> {
     return this.#queue.run(async () => {
       const entries = await this.#read();
-      const kept = entries.filter((entry) => knownIds.has(entry.nativeSessionId));
-      // Nothing listed at all: rather a store that is out of reach for a moment than one that was emptied.
-      if (knownIds.size > 0 && kept.length < entries.length) await this.#save(kept);
-      return new Set(kept.map((entry) => entry.nativeSessionId));
+      const ids = entries.map((entry) => entry.nativeSessionId);
+      const now = this.#now().getTime();
+      // Nothing listed at all: rather a store that is out of reach than one that was emptied.
+      const missing = knownIds.size > 0 ? ids.filter((id) => !knownIds.has(id)) : [];
+      this.#missingSince = new Map(missing.map((id) => [id, this.#missingSince.get(id) ?? now]));
+      const kept = entries.filter((entry) => now - (this.#missingSince.get(entry.nativeSessionId) ?? now) < GONE_AFTER_MS);
+      if (kept.length < entries.length) await this.#save(kept);
+      return new Set(ids.filter((id) => knownIds.has(id)));
     });
   }
 

@@ -18,6 +18,7 @@ import {
   isTerminalTaskNotification,
   isTextMessage,
   isToolResultMessage,
+  isUnreadableRecord,
   isVisibleUserPrompt,
   messageIdOf,
   parentOf,
@@ -100,7 +101,8 @@ function chainBefore(firstBoundary: string, transcript: ClaudeTranscript): JsonO
 function isPartOfConversation(record: JsonObject): boolean {
   const { type, subtype } = record;
   if (type === 'system') {
-    return subtype === 'compact_boundary' || subtype === 'turn_duration' || isLocalCommandRecord(record);
+    const isMark = subtype === 'compact_boundary' || subtype === 'turn_duration';
+    return isMark || isLocalCommandRecord(record) || isUnreadableRecord(record);
   }
   return type === 'user' || type === 'assistant' || type === 'result';
 }

@@ -25,6 +25,11 @@ const toolResult = (id: string, more: JsonObject = {}) =>
   user(`result-${id}`, [{ type: 'tool_result', tool_use_id: id, content: 'out', ...more }]);
 const result = (more: JsonObject = {}) => ({ type: 'result', subtype: 'success', ...more });
 const end = { stop_reason: 'end_turn' };
+const refusal = {
+  ...assistant('a', [text("There's an issue with the selected model.")], { model: '<synthetic>' }),
+  error: 'model_not_found',
+  isApiErrorMessage: true,
+};
 const ask = user('ask', 'Do it');
 
 const build = (messages: unknown[], options?: ClaudeHistoryOptions) =>
@@ -93,6 +98,13 @@ describe('how a turn ends', () => {
       'an error of the provider',
       [assistant('a', [text('API Error: 529 overloaded')], { model: '<synthetic>' })],
       'failed human [user_message]',
+    ],
+    ['one that does not sound like an error', [refusal], 'failed human [user_message]'],
+    [
+      'one that the agent has got over',
+      [refusal, assistant('b', [text('Yes')], end)],
+      'completed human [user_message, final answer]',
+      'b',
     ],
   ])('%s', async (_, records, expected, boundary) => {
     const { turns, forkBoundaries } = await build([ask, ...records]);

@@ -1,3 +1,4 @@
+import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
@@ -7,7 +8,7 @@ import { isInterruptMarkerText, type ItemResolvers, toolResultText } from '../ad
 import { compactionOf } from '../adapters/unified/context-usage.ts';
 import { timeIn } from '../adapters/unified/native-values.ts';
 import { durationAssistantUuid } from './claude-history-timing.ts';
-import { isToolResultMessage, parentOf, uuidOf, wordsIn } from './claude-transcript.ts';
+import { isToolResultMessage, isUnreadableRecord, parentOf, uuidOf, wordsIn } from './claude-transcript.ts';
 import {
   classifyClaudeUserPrompt,
   claudeCommandText,
@@ -84,6 +85,7 @@ class ClaudeHistory implements ClaudeHistoryTurns {
 
   add(value: unknown, position: number, next: unknown): void {
     if (!isObject(value)) return this.#addUnsupported({}, `invalid:${position}`, 'claude:invalid_message');
+    if (isUnreadableRecord(value)) return this.#addGap(value);
     const { activityProjector: projector } = this.#options;
     const event = classifyClaudeEvent(value);
     const isScheduled = event.type === 'user' && (projector?.isScheduledTrigger(event, value) ?? false);
@@ -235,6 +237,12 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     const { turnId, itemId } = this.#placeOf(record, place);
     const item = { itemId, turnId, status: 'completed', type: 'context_compaction' } as const;
     this.#turn?.add({ ...item, ...(summary && { summary }) });
+  }
+
+  #addGap(record: JsonObject): void {
+    const { error } = errorResult('history_record_unreadable');
+    const place = this.#placeOf(record, 'gap');
+    this.#turn?.add({ ...place, status: 'completed', actor: 'runtime', type: 'error', error });
   }
 
   #addUnsupported(record: JsonObject, place: string, nativeType: string): void {

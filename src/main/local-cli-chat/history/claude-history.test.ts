@@ -1,7 +1,7 @@
-import { appendFile, copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { sessionHistoryResultCodec } from '#shared-types/local-cli-chat/results.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -136,14 +136,35 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
   });
 });
 
-test('a damaged line hides nothing but itself', async () => {
+test('a damaged line hides nothing but itself, wherever it stands, and is named', async () => {
   const session = sessionWith('6');
-  const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
-  const path = projectPath(`${session.nativeSessionId}.jsonl`);
-  await appendFile(path, stored.replaceAll(resumed.nativeSessionId, session.nativeSessionId));
-  await appendFile(path, '{"type":"user","uuid":"half wri');
+  const stored = await readFile(fixture('claude-compacted-twice.jsonl'), 'utf8');
+  const lines = stored.replaceAll(compacted.nativeSessionId, session.nativeSessionId).trimEnd().split('\n');
+  const store = (kept: string[]) => writeFile(projectPath(`${session.nativeSessionId}.jsonl`), kept.join('\n'));
+  const items = async () => (await read(session)).turns.flatMap((turn) => turn.items);
+  await store(lines);
   await history.index.reload();
-  expect((await read(session)).turns).toHaveLength(3);
+  const whole = await items();
+  for (const [number, line] of lines.entries()) {
+    await store(lines.with(number, line.slice(0, 40)));
+    const shown = await items();
+    const lost = whole.filter(({ itemId }) => !shown.some((item) => item.itemId === itemId && item.type !== 'error'));
+    expect(lost.length, line).toBeLessThanOrEqual(line.includes('<command-name>') ? 2 : 1);
+    if (line.includes('"content":[{"type":"text","text":"one"')) {
+      expect(shown).toContainEqual(expect.objectContaining({ type: 'error' }));
+    }
+  }
+  expect.assertions(2 * lines.length + 2);
+});
+
+test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {
+  vi.stubEnv('CLAUDE_CONFIG_DIR', home);
+  const source = new ClaudeSdkMessageSource();
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await source.close();
+  });
+  await expect(source.getSessionMessages(tools.nativeSessionId)).rejects.toThrow('not materialized');
 });
 
 test('a fork ends with the answer of its turn, and a deleted session is gone', async () => {

@@ -22,7 +22,7 @@ import {
   rebuildClaudeTranscript,
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
-import { ClaudeTranscript, uuidOf } from './claude-transcript.ts';
+import { ClaudeTranscript, uuidOf, withoutGaps } from './claude-transcript.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
 /** Every operation answers a list, which travels in pieces. */
@@ -79,9 +79,10 @@ async function materializeSessionMessages(
   sessionId: string,
   dir?: string,
 ): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript }> {
-  const entries: SessionStoreEntry[] = [];
+  const stored: SessionStoreEntry[] = [];
+  await importTranscript(sessionId, transcriptCapture(sessionId, stored), dir);
+  const entries = withoutGaps(stored.filter(isObject)) as SessionStoreEntry[];
   const sessionStore = transcriptCapture(sessionId, entries);
-  await importTranscript(sessionId, sessionStore, dir);
   const transcript = new ClaudeTranscript(entries);
   const visible = await getSessionMessages(sessionId, { dir, includeSystemMessages: true, sessionStore });
   const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcript), transcript);

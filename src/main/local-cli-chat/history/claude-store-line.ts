@@ -25,7 +25,7 @@ interface Call {
 const IDLE_MS = 5 * 60_000;
 
 export interface ClaudeStoreLineOptions {
-  /** Names the home in which Claude Code keeps its sessions; the host's own when left out. */
+  /** Names the home in which Claude Code keeps its sessions; that of the agents that the host starts when left out. */
   environment?: NodeJS.ProcessEnv;
   clock?: Clock;
 }
@@ -67,7 +67,9 @@ export class ClaudeStoreLine {
   }
 
   #start(): Worker {
-    const { environment } = this.#options;
+    // The agents are started without it, so their sessions are not where it points.
+    const { CLAUDE_CONFIG_DIR: _, ...ofAgents } = process.env;
+    const { environment = ofAgents } = this.#options;
     const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), { env: environment });
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);

@@ -52,6 +52,40 @@ export class ClaudeTranscript {
   }
 }
 
+/** Stands in the place of a record whose line could not be read. */
+export const isUnreadableRecord = ({ type, subtype }: JsonObject): boolean =>
+  type === 'system' && subtype === UNREADABLE;
+
+const UNREADABLE = 'varlune_unreadable';
+
+/**
+ * A session is read from its end, parent by parent, so one damaged line would hide all that came before it. The record
+ * that was written last before the gap is taken for the parent of the one that is missing.
+ */
+export function withoutGaps(records: readonly JsonObject[]): JsonObject[] {
+  const known = new Set(records.map(uuidOf));
+  let latest: JsonObject = {};
+  return records.flatMap((record) => {
+    const uuid = uuidOf(record);
+    if (!uuid || !('parentUuid' in record) || !isMainChain(record)) return [record];
+    const before = latest;
+    latest = record;
+    const compacted = wordsIn(record.logicalParentUuid);
+    // Claude Code does not store everything that a compaction may follow, so nothing has to be damaged here.
+    if (compacted && !known.has(compacted)) return [{ ...record, logicalParentUuid: before.uuid }];
+    const parent = parentOf(record);
+    if (!parent || known.has(parent)) return [record];
+    known.add(parent);
+    const { sessionId, timestamp } = record;
+    // The summary of a compaction is never shown, but by it the compaction is known.
+    const kind =
+      before.subtype === 'compact_boundary'
+        ? { type: 'user', isCompactSummary: true, message: { role: 'user', content: compactionSummaryOpening } }
+        : { type: 'system', subtype: UNREADABLE };
+    return [{ ...kind, uuid: parent, parentUuid: before.uuid ?? null, sessionId, timestamp }, record];
+  });
+}
+
 const snakeCaseKeys = {
   parent_tool_use_id: 'parentToolUseId',
   parent_agent_id: 'parentAgentId',
@@ -112,7 +146,7 @@ export function isVisibleUserPrompt(record: JsonObject): boolean {
   return wordsIn(content) !== undefined || holdsText(content);
 }
 
-export const compactionSummaryOpening =
+const compactionSummaryOpening =
   'This session is being continued from a previous conversation that ran out of context.';
 
 export function isCompactionSummary(record: JsonObject): boolean {

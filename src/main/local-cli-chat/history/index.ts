@@ -9,4 +9,4 @@ export type { SessionIndexEntry } from './session-entry.ts';
 export type { SessionIndex } from './session-index.ts';
 export { recordSessionActivity, SessionOwnershipStore } from './session-ownership.ts';
 export { type EventRoute, SingleFlightOperations, TemporarySessionRegistry } from './temporary-session-registry.ts';
-export type { HistoryTimingReport } from './timing.ts';
+export { timingDiagnostic } from './timing.ts';

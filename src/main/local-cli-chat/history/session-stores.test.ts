@@ -126,10 +126,26 @@ describe('archive flags of Claude Code sessions', () => {
     await newStore().setArchived('b', true);
     expect(await archived()).toEqual(new Set());
     expect(await archived('a', 'b', 'c')).toEqual(new Set(['a', 'b']));
-    expect(await archived('b')).toEqual(new Set(['b']));
-    expect(await archived('a', 'b')).toEqual(new Set(['b']));
+    await newStore().setArchived('a', false);
     await newStore().setArchived('b', false);
     expect(await readFile(path(), 'utf8')).toBe('{\n  "version": 1,\n  "sessions": []\n}\n');
+  });
+
+  test('a session that is out of reach for a moment keeps its flag, one that stays away loses it', async () => {
+    let minutes = 0;
+    const store = new ClaudeArchiveMetadataStore({ userDataDirectory: directory, now: () => new Date(minutes * 60_000) });
+    const listed = (at: number, ...ids: string[]) => {
+      minutes = at;
+      return store.readArchivedSessionIds(new Set(ids));
+    };
+    await store.setArchived('a', true);
+    await listed(0, 'b');
+    expect(await listed(100, 'a', 'b')).toEqual(new Set(['a']));
+    await listed(101, 'b');
+    expect(await listed(102, 'a', 'b')).toEqual(new Set(['a']));
+    await listed(103, 'b');
+    await listed(200, 'b');
+    expect(await listed(201, 'a', 'b')).toEqual(new Set());
   });
 
   test('a damaged file is set aside instead of hiding every session', async () => {

@@ -164,7 +164,7 @@ export class StoredClaudeTurn {
     if (message.model === SYNTHETIC_MODEL) {
       this.#noteSynthetic(record, message, isCommand);
       if (!isCommand || this.hadNoResponse) return;
-    }
+    } else if (!isOfSubagent) this.#forgetFailure();
     this.#completeAt(record, isOfSubagent);
     const model = wordsIn(message.model);
     if (model && model !== SYNTHETIC_MODEL) this.#models.add(model);
@@ -184,16 +184,25 @@ export class StoredClaudeTurn {
 
   /** What no model has written: the output of a command, or a failure. */
   #noteSynthetic(record: JsonObject, message: JsonObject, isCommand: boolean): void {
-    const detail = isCommand ? undefined : syntheticErrorDetail(message);
+    const words = toolResultText(message.content).trim();
+    // No result is stored, and not every failure sounds like one.
+    const marked = record.isApiErrorMessage === true ? words : undefined;
+    const detail = isCommand ? undefined : (syntheticErrorDetail(message) ?? marked);
     if (isCommand) {
       this.origin = 'local_command';
       this.#noteCommandContext(record);
     }
     this.#errorEvidence = mergeClaudeErrorEvidence(this.#errorEvidence, claudeNativeErrorEvidence(record, false));
-    if (toolResultText(message.content).trim() === 'No response requested.') this.hadNoResponse = true;
+    if (words === 'No response requested.') this.hadNoResponse = true;
     if (!detail) return;
     this.#errorDetails.push(detail);
     this.#completeAt(record);
+  }
+
+  /** The model has gone on after it: Claude Code compacts a context that is full, and continues an answer that is cut. */
+  #forgetFailure(): void {
+    this.#errorDetails.length = 0;
+    this.#errorEvidence = undefined;
   }
 
   #noteCommandContext(record: JsonObject): void {
@@ -383,7 +392,7 @@ export class StoredClaudeTurn {
 export const isSubagentRecord = (record: JsonObject): boolean =>
   record.parent_tool_use_id != null || record.parent_agent_id != null;
 
-export const trustedTimeOf = (record: JsonObject): string | undefined =>
+const trustedTimeOf = (record: JsonObject): string | undefined =>
   isUntrustedHistoryTimestamp(record) ? undefined : timeIn(record.timestamp);
 
 const isMainAnswer = (item: UnifiedContentItem): item is AssistantMessage =>

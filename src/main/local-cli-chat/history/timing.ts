@@ -1,4 +1,5 @@
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { computeSessionHash, type DiagnosticRecord } from '../diagnostics/index.ts';
 
 /** How long a listing or a read took, for the diagnostics. */
 export interface HistoryTimingReport {
@@ -16,6 +17,14 @@ export interface HistoryTimingReport {
 }
 
 export type OnHistoryTiming = (report: HistoryTimingReport) => void;
+
+export const timingDiagnostic = ({ nativeSessionId, error, ...report }: HistoryTimingReport): DiagnosticRecord => ({
+  level: report.status === 'failed' ? 'warn' : 'debug',
+  event: 'native_history.timing',
+  ...report,
+  ...(nativeSessionId && { sessionHash: computeSessionHash(nativeSessionId) }),
+  ...(error && { errorCode: error }),
+});
 
 /** Begins to measure; the answer tells how long it has taken, in milliseconds with two decimals. */
 export function startTiming(): () => number {
