@@ -54,7 +54,9 @@ export class ClaudeArchiveMetadataStore {
       // Nothing listed at all: rather a store that is out of reach than one that was emptied.
       const missing = knownIds.size > 0 ? ids.filter((id) => !knownIds.has(id)) : [];
       this.#missingSince = new Map(missing.map((id) => [id, this.#missingSince.get(id) ?? now]));
-      const kept = entries.filter((entry) => now - (this.#missingSince.get(entry.nativeSessionId) ?? now) < GONE_AFTER_MS);
+      const kept = entries.filter(
+        (entry) => now - (this.#missingSince.get(entry.nativeSessionId) ?? now) < GONE_AFTER_MS,
+      );
       if (kept.length < entries.length) await this.#save(kept);
       return new Set(ids.filter((id) => knownIds.has(id)));
     });

@@ -150,11 +150,10 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
     const shown = await items();
     const lost = whole.filter(({ itemId }) => !shown.some((item) => item.itemId === itemId && item.type !== 'error'));
     expect(lost.length, line).toBeLessThanOrEqual(line.includes('<command-name>') ? 2 : 1);
-    if (line.includes('"content":[{"type":"text","text":"one"')) {
-      expect(shown).toContainEqual(expect.objectContaining({ type: 'error' }));
-    }
   }
-  expect.assertions(2 * lines.length + 2);
+  const answer = lines.findIndex((line) => line.includes('"text":"one"'));
+  await store(lines.with(answer, '\0\0\0'));
+  expect((await read(session)).turns.map(outline)[0]).toBe('completed human | say: one | error');
 });
 
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {

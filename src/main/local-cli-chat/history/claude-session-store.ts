@@ -14,6 +14,7 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import { errorMessage } from '../../kit/errors.ts';
 import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
+import { removeClaudeSessionLeftovers } from '../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
 import {
   buildActivityMessages,
@@ -58,7 +59,8 @@ export const claudeSessionStore = {
   },
 
   async delete(sessionId: string): Promise<void[]> {
-    return [await deleteSession(sessionId)];
+    await deleteSession(sessionId);
+    return [await removeClaudeSessionLeftovers(sessionId)];
   },
 
   async fork(sessionId: string, upToMessageId: string, dir?: string): Promise<string[]> {

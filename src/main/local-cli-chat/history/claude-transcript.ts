@@ -64,12 +64,15 @@ const UNREADABLE = 'varlune_unreadable';
  */
 export function withoutGaps(records: readonly JsonObject[]): JsonObject[] {
   const known = new Set(records.map(uuidOf));
+  const met = new Set<string>();
   let latest: JsonObject = {};
   return records.flatMap((record) => {
     const uuid = uuidOf(record);
     if (!uuid || !('parentUuid' in record) || !isMainChain(record)) return [record];
     const before = latest;
-    latest = record;
+    // A compaction writes old records again.
+    if (!met.has(uuid)) latest = record;
+    met.add(uuid);
     const compacted = wordsIn(record.logicalParentUuid);
     // Claude Code does not store everything that a compaction may follow, so nothing has to be damaged here.
     if (compacted && !known.has(compacted)) return [{ ...record, logicalParentUuid: before.uuid }];

@@ -133,7 +133,10 @@ describe('archive flags of Claude Code sessions', () => {
 
   test('a session that is out of reach for a moment keeps its flag, one that stays away loses it', async () => {
     let minutes = 0;
-    const store = new ClaudeArchiveMetadataStore({ userDataDirectory: directory, now: () => new Date(minutes * 60_000) });
+    const store = new ClaudeArchiveMetadataStore({
+      userDataDirectory: directory,
+      now: () => new Date(minutes * 60_000),
+    });
     const listed = (at: number, ...ids: string[]) => {
       minutes = at;
       return store.readArchivedSessionIds(new Set(ids));

@@ -9,6 +9,7 @@ import {
   claudeRouteModel,
   ClaudeSession,
   type ClaudeSessionOptions,
+  removeClaudeSessionLeftovers,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude-event-converter.ts';
@@ -321,12 +322,19 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   async stop(): Promise<void> {
     this.mcpStartup.cancel();
     await this.#claude.sleep();
+    await this.#leaveNothing();
   }
 
   async forceKillTree(runtimeInstanceId: string): Promise<void> {
     if (runtimeInstanceId !== this.runtimeInstanceId) throw new Error('runtime_instance_mismatch');
     this.mcpStartup.cancel();
     await this.#claude.forceStop();
+    await this.#leaveNothing();
+  }
+
+  async #leaveNothing(): Promise<void> {
+    const isTemporary = this.#parts.request.persistenceMode === 'ephemeral';
+    if (isTemporary) await removeClaudeSessionLeftovers(this.session.nativeSessionId);
   }
 
   // ---- What Claude Code tells ----
@@ -342,6 +350,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     request.onNativeComposerEvent({ vendorType: 'claude_code', event });
     if (event.type === 'exit') {
       this.clearActivityMappings();
+      void this.#leaveNothing();
       output.exited({ expected: event.expected, exitCode: event.code, signal: event.signal });
     }
   }

@@ -5,3 +5,4 @@ export * from './claude-plugins.ts';
 export * from './claude-session.ts';
 export * from './control-answers.ts';
 export * from './system-prompts.ts';
+export { removeClaudeSessionLeftovers } from './claude-session-leftovers.ts';
