@@ -151,9 +151,9 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
     const lost = whole.filter(({ itemId }) => !shown.some((item) => item.itemId === itemId && item.type !== 'error'));
     expect(lost.length, line).toBeLessThanOrEqual(line.includes('<command-name>') ? 2 : 1);
   }
-  const answer = lines.findIndex((line) => line.includes('"text":"one"'));
-  await store(lines.with(answer, '\0\0\0'));
-  expect((await read(session)).turns.map(outline)[0]).toBe('completed human | say: one | error');
+  const prompt = lines.findIndex((line) => line.includes('"say: three"'));
+  await store(lines.with(prompt, '\0\0\0'));
+  expect((await read(session)).turns.map(outline)[2]).toMatch(/Compacted \| error \| three$/);
 });
 
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {

@@ -67,9 +67,7 @@ export class ClaudeStoreLine {
   }
 
   #start(): Worker {
-    // The agents are started without it, so their sessions are not where it points.
-    const { CLAUDE_CONFIG_DIR: _, ...ofAgents } = process.env;
-    const { environment = ofAgents } = this.#options;
+    const { environment = environmentOfAgents() } = this.#options;
     const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), { env: environment });
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);
@@ -95,6 +93,13 @@ export class ClaudeStoreLine {
     worker.unref();
     this.#cancelEnd = (this.#options.clock ?? systemClock).after(IDLE_MS, () => void this.close());
   }
+}
+
+function environmentOfAgents(): NodeJS.ProcessEnv {
+  const environment = { ...process.env };
+  // They are started without it, so their sessions are not where it points.
+  delete environment.CLAUDE_CONFIG_DIR;
+  return environment;
 }
 
 function toError({ name, message, code }: NonNullable<StoreAnswer['failure']>): Error {
