@@ -56,10 +56,6 @@ export function createActiveConversation({ conversations, snapshot, histories, l
       const { history, visibleTurnCount } = activeHistoryState.value;
       return (history?.turns.length ?? 0) > visibleTurnCount;
     }),
-    activeSessionBusy: computed(() => {
-      const { currentTurn, queue = [], interactions = [] } = activeRuntime.value ?? {};
-      return currentTurn?.status === 'running' || queue.length + interactions.length > 0;
-    }),
     workingDirectoryMissing: computed(() => {
       const { canSend = true, reason } = activeRuntime.value?.sendability ?? {};
       return !canSend && reason === 'working_directory_missing';

@@ -26,7 +26,6 @@ export function createActiveModel(
     activeExecutionSelection,
     activePendingExecutionSelection,
     activeDraftPendingExecutionSelection: computed(() => selections.pendingOfDraft(activeDraft.value?.draftId)),
-    activeSelectionIsCustom: computed(() => wanted.value?.supplier.supplierKind === 'custom'),
     activeDesiredRouteEvidence: computed(() => {
       const catalogRevision = selections.modelCatalogRevision.value;
       if (catalogRevision === null || !activeSession.value || !wanted.value) return undefined;

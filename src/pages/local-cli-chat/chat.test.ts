@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
-import { reactive } from 'vue';
+import { reactive, watch } from 'vue';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
@@ -312,22 +312,65 @@ describe('following the host', () => {
     expect(chat.status.value).toBe('ready');
   });
 
-  test('after an exit that did not happen the host may count anew', async () => {
+  test('a start without the online service says so, and is repeated until it works', async () => {
+    const clock = new ManualClock();
+    const host = new FakeHost();
+    const { signIn, catalog } = quietPorts(host);
+    const reached = { signIn: false, models: false };
+    const { chat } = await open(host, {
+      clock,
+      signIn: {
+        ...signIn,
+        localCliAuthenticationErrorCode: 'authentication_verification_unavailable',
+        ensureLocalCliAuthentication: async () => reached.signIn,
+      },
+      catalog: { ...catalog, synchronizeOfficialModelCatalog: async () => reached.models },
+    });
+    const statuses: string[] = [];
+    watch(chat.status, (status) => statuses.push(status), { flush: 'sync', immediate: true });
+    expect(chat.error.value?.code).toBe('authentication_verification_unavailable');
+    reached.signIn = true;
+    await clock.advance(60_000);
+    expect(chat.error.value?.code).toBe('model_catalog_synchronization_failed');
+    reached.models = true;
+    await clock.advance(10_000);
+    expect(statuses).toEqual(['error', 'ready']);
+  });
+
+  test('after an exit that did not happen the chat goes on by itself, and the host may count anew', async () => {
+    const clock = new ManualClock();
     const host = new FakeHost();
     host.addSession('1');
     host.revision = 100;
-    const { chat } = await open(host);
+    const { chat } = await open(host, { clock });
     chat.beginExit();
+    host.answers.getSnapshot = () => errorResult('request_failed');
     await chat.initialize();
+    await clock.advance(20_000);
     expect(host.listener).toBeUndefined();
+    delete host.answers.getSnapshot;
     host.revision = 3;
-    chat.cancelExit();
-    await vi.waitFor(() => expect(chat.latestRevision.value).toBe(3));
-    expect(chat).toMatchObject({ status: { value: 'ready' }, exiting: { value: false } });
+    await clock.advance(5000);
+    expect(chat).toMatchObject({ status: { value: 'ready' }, exiting: { value: false }, latestRevision: { value: 3 } });
   });
 });
 
 describe('what is on screen', () => {
+  test('an incognito chat that is left before its first message has arrived is ended all the same', async () => {
+    const host = new FakeHost((name) => name === 'submitMessage');
+    const { ref: session } = host.addSession('other');
+    const end = (host.answers.endTemporarySession = vi.fn(() => succeeded({ status: 'ended' as const })));
+    const { chat } = await open(host);
+    await chat.startNewChat({ persistenceMode: 'ephemeral' });
+    chat.updateText('psst');
+    void chat.send({ selection });
+    await settled();
+    await chat.selectSession({ session });
+    host.requests.pop()!.answer();
+    await settled();
+    expect(end.mock.calls).toMatchObject([[{ session: host.arrivals[0]!.session }, expect.anything()]]);
+  });
+
   test('a fork opens unless the user has opened something else', async () => {
     const host = new FakeHost();
     const [one, two, fork] = ['1', '2', 'fork'].map((id) => host.addSession(id).ref);

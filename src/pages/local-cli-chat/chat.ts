@@ -81,6 +81,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     located(session, draft) {
       histories.of(session).expectFirst();
       if (draft) selections.resolve(session, draft);
+      endUnreachable();
     },
   });
   const { shown } = conversations;
@@ -124,6 +125,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     signedInAnew() {
       histories.outdate();
       conversations.renewResources();
+      layouts.closePanes();
     },
     loadSidebar: lists.loadSidebarCollections,
     loadPreferences: permissions.load,
@@ -134,6 +136,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         if (message.outcome === 'doubtful') void lookFor(message);
       }
       if (lists.hasFailed()) void lists.reload();
+      if (!permissions.defaultPermissionMode.value) void permissions.load();
       if (selections.executionSelectionOptions.value.status === 'error') {
         void selections.loadExecutionSelectionOptions();
       }
@@ -251,7 +254,6 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     activeSession,
     (session, former) => {
       if (sameSession(session, former)) return;
-      unread.capture(session);
       composer.resetComposerCommandDiscovery();
       void lookAtShown();
     },
@@ -263,14 +265,17 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   /** Nothing on the page leads back to an incognito chat. */
   async function leaving(shown: Promise<VoidResult>): Promise<VoidResult> {
     const reply = await shown;
-    if (reply.ok) for (const session of conversations.leaveTemporary()) void operations.endTemporarySession(session);
+    if (reply.ok) endUnreachable();
     return reply;
   }
 
-  function forget(session: SessionRef, { preserved = false } = {}): void {
+  function endUnreachable(): void {
+    for (const session of conversations.leaveTemporary()) void operations.endTemporarySession(session);
+  }
+
+  function forget(session: SessionRef): void {
     lists.forgetSession(session);
     unread.markRead(session);
-    if (preserved && isOnScreen(session)) return;
     for (const owner of [histories, selections, details, layouts, conversations]) owner.forget(session);
   }
 
@@ -279,7 +284,6 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
 
   const surface: Refs<LocalCliChat> = {
     ...life,
-    cancelExit: () => void life.cancelExit(),
     snapshot: mirror.snapshot,
     latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
     ...unread,
@@ -316,7 +320,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
 
     ...composer,
     sending: conversations.sending,
-    send: ({ selection, mayLeave } = {}) => conversations.send(composer.checkSendable, selection, mayLeave),
+    send: (options) => conversations.send(composer.checkSendable, options),
 
     ...selections,
     ...createActiveModel(active, selections),
@@ -331,9 +335,6 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     activePermissionMode: computed(() => permissions.modeOf(active.activeSession.value, active.activeRuntime.value)),
 
     ...operations,
-    clearEndedTemporarySessionProjection(session) {
-      if (lists.isForgotten(session)) forget(session);
-    },
 
     ...details,
     activeGitState: computed(() => activeDetails.value.git ?? { status: 'idle' }),

@@ -1,5 +1,5 @@
 /** The conversations of the page, the one on screen, and the messages under way. */
-import { computed, shallowRef, triggerRef, type ShallowRef } from 'vue';
+import { computed, shallowRef, toValue, triggerRef, type ShallowRef } from 'vue';
 import type {
   DraftSession,
   PersistenceMode,
@@ -29,6 +29,7 @@ import { createSubmission } from './optimistic-submission.ts';
 import { emptyComposerEditor, type ComposerEditor, type OptimisticSubmission } from './records.ts';
 import { omit } from './plain-values.ts';
 import { registerFiles, withFilesAgain } from './registered-files.ts';
+import type { SendOptions } from './surface.ts';
 
 /** A host that has not answered by then is taken to have lost the message. */
 const ANSWER_MS = 180_000;
@@ -171,8 +172,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   /** Never busy: what is entered while earlier messages are on their way follows them. */
   async function send(
     check: (conversation: Conversation) => VoidResult,
-    selection?: SelectionChoice,
-    mayLeave?: () => Promise<boolean>,
+    { selection, mayLeave }: SendOptions = {},
   ): Promise<Sent> {
     const conversation = shown.value;
     const checked = check(conversation);
@@ -188,7 +188,9 @@ export function createConversations({ calls, now, revision, answered, located, p
       conversation.editor.value = writtenAfter(entered.at(-1)!, conversation.editor.value);
       const contents = entered.map((held, place) => (place === 0 ? held : writtenAfter(entered[place - 1]!, held)));
       const replies = await Promise.all(
-        contents.filter((content) => !isEmptyEditor(content)).map((content) => post(conversation, content, selection)),
+        contents
+          .filter((content) => !isEmptyEditor(content))
+          .map((content) => post(conversation, content, toValue(selection))),
       );
       return replies.find((reply) => reply?.ok === false) ?? replies[0];
     } finally {

@@ -18,6 +18,9 @@ import type { LocalCliChat } from './surface.ts';
 
 const FIRST_RETRY_MS = 250;
 const LONGEST_RETRY_MS = 30_000;
+/** Between attempts to start, which need the online service. */
+const START_PAUSES_MS = [1000, 2000, 5000, 10_000];
+const EXIT_CHECK_MS = 5000;
 
 export interface LifecyclePorts extends Pick<ChatPorts, 'getBridge' | 'signIn' | 'catalog'> {
   readonly calls: BridgeCalls;
@@ -136,6 +139,21 @@ export function createLifecycle(ports: LifecyclePorts) {
 
   let passes = new CoalescingRunner(pass);
   let isForced = false;
+  let failedStarts = 0;
+  let cancelRestart: (() => void) | undefined;
+
+  function restartLater(): void {
+    const pause = START_PAUSES_MS[failedStarts++] ?? START_PAUSES_MS.at(-1)!;
+    cancelRestart = clock.after(pause, () => void initialize(true));
+  }
+
+  /** Anything else ends the sign-in, and this chat with it. */
+  function noteUnverifiedSignIn(): void {
+    const code = signIn.localCliAuthenticationErrorCode;
+    if (code !== 'authentication_verification_unavailable') return;
+    if (!ports.hasSnapshot()) setStatus('error', errorResult(code, code, 'authentication', true).error);
+    restartLater();
+  }
 
   async function initialize(force = false): Promise<void> {
     if (exiting.value || calls.hasEnded()) return;
@@ -151,13 +169,16 @@ export function createLifecycle(ports: LifecyclePorts) {
     const isLive = stream?.generation === signIn.localCliAuthenticationGeneration;
     if (!force && isLive && standing.value.status === 'ready') return;
 
+    cancelRestart?.();
     const here = page.ticket();
-    if (!(await signIn.ensureLocalCliAuthentication()) || !here.isCurrent || !signIn.userId) return;
+    const isKnown = await signIn.ensureLocalCliAuthentication();
+    if (!here.isCurrent) return;
+    if (!isKnown || !signIn.userId) return noteUnverifiedSignIn();
     const { userId, localCliAuthenticationGeneration: generation } = signIn;
     if (lastGeneration !== undefined && lastGeneration !== generation) ports.signedInAnew();
     lastGeneration = generation;
     if (!ports.getBridge().supported) return setStatus('unsupported', unsupportedCapabilityResult().error);
-    if (!ports.hasSnapshot()) setStatus('loading');
+    if (standing.value.status === 'idle') setStatus('loading');
 
     // The lists follow the host from their first reading on.
     if (stream?.generation !== generation) openStream(generation);
@@ -178,7 +199,11 @@ export function createLifecycle(ports: LifecyclePorts) {
     const failure = await loadCatalog(userId, generation, force);
     if (!finish('model_catalog')) return;
     catalogFailure = failure;
-    if (failure) return setStatus('error', failure);
+    if (failure) {
+      setStatus('error', failure);
+      return restartLater();
+    }
+    failedStarts = 0;
 
     following = undefined;
     await workspace.fresh();
@@ -201,7 +226,7 @@ export function createLifecycle(ports: LifecyclePorts) {
   const isSignedOut = (): boolean => !signIn.userId && !signIn.refreshToken;
   const recoverFromForeground = (): Promise<void> =>
     recoveries.run('foreground', async () => {
-      if (isSignedOut()) return;
+      if (isSignedOut() || exiting.value) return;
       const here = page.ticket();
       const hadFailed = standing.value.status === 'error';
       if (!(await signIn.ensureLocalCliAuthentication()) || !here.isCurrent) return;
@@ -212,22 +237,30 @@ export function createLifecycle(ports: LifecyclePorts) {
 
   function disposePage(): void {
     page.renew();
+    cancelRestart?.();
     closeStream();
     passes = new CoalescingRunner(pass);
     recoveries.clear();
   }
 
   function beginExit(): void {
+    if (exiting.value) return;
     exiting.value = true;
     disposePage();
+    checkExitLater();
   }
 
-  async function cancelExit(): Promise<void> {
-    if (!exiting.value) return;
+  /** Nobody tells of an exit that was taken back: a host that still answers after a while goes on. */
+  async function checkExit(): Promise<void> {
+    if (calls.hasEnded()) return;
+    const { ok } = await calls.plain((api) => api.getSnapshot());
+    if (!ok) return checkExitLater();
     exiting.value = false;
     ports.paused(true);
     await initialize(true);
   }
+
+  const checkExitLater = (): void => void clock.after(EXIT_CHECK_MS, () => void checkExit());
 
   return {
     status: computed(() => standing.value.status),
@@ -236,7 +269,6 @@ export function createLifecycle(ports: LifecyclePorts) {
     initialize,
     recoverFromForeground,
     beginExit,
-    cancelExit,
     disposePage,
     readSnapshot: workspace.fresh,
     catchUp,

@@ -17,8 +17,8 @@ export interface OperationsPorts {
   readonly calls: BridgeCalls;
   readonly lists: SessionLists;
   readonly unread: ReturnType<typeof createUnreadSessions>;
-  /** Deleted or ended. `preserved`: what is on screen stays there. */
-  forget(session: SessionRef, options?: { preserved?: boolean }): void;
+  /** Deleted or ended. */
+  forget(session: SessionRef): void;
   forgetDraft(draftId: string): void;
   /** Opens the session unless the user has opened another one since; taken before the wait. */
   prepareToOpen(): (session: SessionRef) => Promise<VoidResult>;
@@ -65,10 +65,10 @@ export function createOperations({ calls, lists, unread, forget, forgetDraft, pr
     return reply;
   }
 
-  const endTemporarySession: LocalCliChat['endTemporarySession'] = async (session, options) => {
+  const endTemporarySession: LocalCliChat['endTemporarySession'] = async (session) => {
     const reply = await plain((api) => api.endTemporarySession(of(session)));
     if (reply.ok && reply.data.status === 'ended') {
-      forget(session, { preserved: options?.preserveActiveSession ?? false });
+      forget(session);
       void lists.reload();
     }
     return reply;

@@ -12,7 +12,6 @@ const untouched: Layout = { expandedItems: new Map() };
 
 export function createPaneLayouts() {
   const layouts = shallowRef<ReadonlyMap<SessionKey, Layout>>(new Map());
-  const scrollPositions = new Map<SessionKey, number>();
   const of = (session: SessionRef): Layout => layouts.value.get(sessionKeyOf(session)) ?? untouched;
 
   function set(session: SessionRef, changes: Partial<Layout>): void {
@@ -47,12 +46,13 @@ export function createPaneLayouts() {
     setProcessItemExpanded(session: SessionRef, itemKey: string, expanded: boolean): void {
       set(session, { expandedItems: new Map(of(session).expandedItems).set(itemKey, expanded) });
     },
-    getSessionScrollPosition: (session: SessionRef) => scrollPositions.get(sessionKeyOf(session)),
-    setSessionScrollPosition(session: SessionRef, offset: number): void {
-      scrollPositions.set(sessionKeyOf(session), Math.max(0, offset));
+    /** What they show has handles of a sign-in that is over. */
+    closePanes(): void {
+      const closed = ({ workbench, ...layout }: Layout): Layout =>
+        workbench ? { ...layout, workbench: { ...workbench, rightPane: 'none' } } : layout;
+      layouts.value = new Map([...layouts.value].map(([key, layout]) => [key, closed(layout)]));
     },
     forget(session: SessionRef): void {
-      scrollPositions.delete(sessionKeyOf(session));
       const { expandedItems } = of(session);
       layouts.value = new Map(layouts.value).set(sessionKeyOf(session), { expandedItems });
     },

@@ -116,13 +116,6 @@ export interface PendingChat {
   readonly failed: boolean;
 }
 
-/** The unread results of a session at the time when it was opened. */
-export interface ReadSelection {
-  readonly sessionKey: SessionKey;
-  readonly generation: number;
-  readonly throughRevision: number;
-}
-
 /** How streaming text is gathered: increments of one item in a row are one group, and one change if it can be applied. */
 export interface DeltaProjectionMetrics {
   readonly groupCount: number;

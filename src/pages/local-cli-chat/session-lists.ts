@@ -9,6 +9,7 @@ import type {
   TitleSource,
   UnifiedError,
 } from '#shared-types/local-cli-chat/codecs.ts';
+import { PAGE_SIZE_MAXIMUM } from '#shared-types/codec.ts';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
@@ -107,11 +108,12 @@ export function createSessionLists(calls: BridgeCalls) {
     let page: SessionPage | undefined;
     do {
       const position = page ? behind(page) : append ? behind(shown) : reloadIndex && { reloadIndex };
-      const reply = await requestSessions(selector, position || {});
+      const reply = await requestSessions(selector, position || {}, append ? 0 : wanted - items.length);
       if (!request.isCurrent) return;
       if (!reply.ok && append && isIndexChanged(reply.error)) {
         return loadSessions(selector, { reloadIndex: true }, shown.items.length + 1);
       }
+      if (!reply.ok && page && isIndexChanged(reply.error)) return loadSessions(selector, {}, wanted);
       if (!reply.ok) {
         setSessions(selector, withStatus(sessionListFor(selector), 'error', reply.error));
         return;
@@ -125,10 +127,11 @@ export function createSessionLists(calls: BridgeCalls) {
   function requestSessions(
     { scope, workingDirectory, projectId }: SessionGroupSelector,
     position: { cursor?: string; indexRevision?: string; reloadIndex?: boolean },
+    missing: number,
   ) {
     const input = {
       scope,
-      pageSize: SESSIONS_A_PAGE[scope],
+      pageSize: Math.min(Math.max(SESSIONS_A_PAGE[scope], missing), PAGE_SIZE_MAXIMUM),
       ...(workingDirectory !== undefined && { workingDirectory }),
       ...(projectId !== undefined && { projectId }),
       ...position,

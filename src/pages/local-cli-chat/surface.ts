@@ -15,7 +15,7 @@
  * - **The account's end** empties everything at once. No view resets anything here.
  * - **While text streams** `activeTimelineTurns` changes once a frame, and of its turns only the running one.
  */
-import type { Ref } from 'vue';
+import type { MaybeRefOrGetter, Ref } from 'vue';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import type {
   CapabilitySection,
@@ -61,7 +61,6 @@ import type {
   PendingChat,
   PinnedSessionsState,
   ProjectCatalogState,
-  ReadSelection,
   SessionGroupSelector,
   SessionListState,
 } from './records.ts';
@@ -87,9 +86,8 @@ interface Life {
   initialize(force?: boolean): Promise<void>;
   /** The window is looked at again, or the network is back. */
   recoverFromForeground(): Promise<void>;
+  /** When the program goes on after all, so does the chat. */
   beginExit(): void;
-  /** The program goes on after all. */
-  cancelExit(): void;
   /** Nobody looks at the local chat; everything stays as it is until the next `initialize`. */
   disposePage(): void;
 }
@@ -101,8 +99,6 @@ interface Workspace {
   readonly latestRevision: number;
   readonly unreadSessionKeys: ReadonlySet<SessionKey>;
   readonly unreadRevision: number;
-  /** Set while the session on screen was unread when it was opened. */
-  readonly activeReadSelection: ReadSelection | null;
   reconcileSnapshot(): Promise<void>;
   /** As of now; it changes too often to be watched. */
   deltaProjectionMetrics(): DeltaProjectionMetrics;
@@ -162,7 +158,6 @@ interface ActiveConversation {
   readonly activeQueue: readonly QueueItem[];
   /** Messages that the host does not show yet; those with an `error` have returned to the composer. */
   readonly activeSubmissions: readonly OptimisticSubmission[];
-  readonly activeSessionBusy: boolean;
   readonly workingDirectoryMissing: boolean;
   readonly activeActivitySummary: SessionActivitySummary | undefined;
   readonly activeSessionFileDiffTotals: { readonly added: number; readonly removed: number };
@@ -175,8 +170,6 @@ interface ActiveConversation {
   chooseWorkingDirectory(workingDirectory: string | undefined): void;
   showEarlierHistory(): void;
   refreshActiveSession(): Promise<VoidResult>;
-  getSessionScrollPosition(session: SessionRef): number | undefined;
-  setSessionScrollPosition(session: SessionRef, offset: number): void;
 }
 
 // ---- Writing and sending ----
@@ -211,8 +204,8 @@ interface Composer {
 }
 
 export interface SendOptions {
-  /** The model of a chat that begins with this message. */
-  readonly selection?: SelectionChoice;
+  /** The model of a chat that begins with this message, read when it may leave. */
+  readonly selection?: MaybeRefOrGetter<SelectionChoice | undefined>;
   /**
    * Asked before anything leaves the composer, and the place for what has to happen first. When another conversation is
    * on screen afterwards, nothing is sent.
@@ -230,7 +223,6 @@ interface Choices {
   /** Chosen, and not yet confirmed by the host. */
   readonly activePendingExecutionSelection: SelectionChoice | undefined;
   readonly activeDraftPendingExecutionSelection: SelectionChoice | undefined;
-  readonly activeSelectionIsCustom: boolean;
   readonly activeDesiredRouteEvidence: (RouteEvidence & { readonly catalogRevision: number }) | undefined;
   /** Not known until the host has told it. */
   readonly defaultPermissionMode: PermissionMode | undefined;
@@ -254,12 +246,7 @@ interface Operations {
   archiveSession(session: SessionRef): Promise<VoidResult>;
   unarchiveSession(session: SessionRef): Promise<VoidResult>;
   deleteSession(session: SessionRef): Promise<VoidResult>;
-  /** `preserveActiveSession`: what is on screen stays until `clearEndedTemporarySessionProjection`. */
-  endTemporarySession(
-    session: SessionRef,
-    options?: { preserveActiveSession?: boolean },
-  ): Answer<'endTemporarySession'>;
-  clearEndedTemporarySessionProjection(session: SessionRef): void;
+  endTemporarySession(session: SessionRef): Answer<'endTemporarySession'>;
   discardTemporaryDraft(draftId: string): Promise<VoidResult>;
   setSessionPinned(session: SessionRef, pinned: boolean): Answer<'setSessionPinned'>;
 

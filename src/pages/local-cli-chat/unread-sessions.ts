@@ -2,13 +2,10 @@
 import { shallowRef } from 'vue';
 import type { SessionRef, UnreadState } from '#shared-types/local-cli-chat/codecs.ts';
 import { sessionKeyOf, type SessionKey } from './keys.ts';
-import type { ReadSelection } from './records.ts';
 
 export function createUnreadSessions() {
   const unreadSessionKeys = shallowRef<ReadonlySet<SessionKey>>(new Set());
   const unreadRevision = shallowRef(0);
-  const activeReadSelection = shallowRef<ReadSelection | null>(null);
-  let generation = 0;
 
   function adopt({ revision, sessions }: Pick<UnreadState, 'revision' | 'sessions'>): void {
     if (revision < unreadRevision.value) return;
@@ -21,18 +18,10 @@ export function createUnreadSessions() {
     unreadRevision.value = 0;
   }
 
-  /** Notes what was unread when the session was opened: no more than that is read by looking at it. */
-  function capture(session: SessionRef | undefined): void {
-    const isUnread = session && unreadSessionKeys.value.has(sessionKeyOf(session));
-    activeReadSelection.value = isUnread
-      ? { sessionKey: sessionKeyOf(session), generation: ++generation, throughRevision: unreadRevision.value }
-      : null;
-  }
-
   function markRead(session: SessionRef): void {
     const remaining = new Set(unreadSessionKeys.value);
     if (remaining.delete(sessionKeyOf(session))) unreadSessionKeys.value = remaining;
   }
 
-  return { unreadSessionKeys, unreadRevision, activeReadSelection, adopt, expectNewCount, capture, markRead };
+  return { unreadSessionKeys, unreadRevision, adopt, expectNewCount, markRead };
 }

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { succeeded, type ComposerCommand } from '#shared-types/local-cli-chat/codecs.ts';
+import { errorResult, succeeded, type ComposerCommand } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
@@ -167,6 +167,26 @@ describe('the model of a new chat', () => {
     await write('go');
     await press('Enter');
     expect(arrived()).toHaveLength(shown === 'Select model' ? 0 : 1);
+  });
+});
+
+describe('an Enter that comes before the model is settled', () => {
+  it.each([
+    ['sends when the host has taken the new one', succeeded(undefined), ['first', 'second']],
+    ['keeps the message when the host refuses it', errorResult('provider_unavailable'), ['first']],
+  ])('%s', async (_, answer, sent) => {
+    const { host, chat, write, press, arrived, field } = await openComposer();
+    await write('first');
+    await press('Enter');
+    const change = Promise.withResolvers<typeof answer>();
+    host.answers.changeExecutionSelection = () => change.promise;
+    void chat.changeExecutionSelection(chat.activeSession!, { supplierId: 'official', modelId: 'sonnet' });
+    await write('second');
+    await press('Enter');
+    expect(arrived()).toEqual(['first']);
+    change.resolve(answer);
+    await flushPromises();
+    expect([arrived(), field.element.value]).toEqual([sent, answer.ok ? '' : 'second']);
   });
 });
 

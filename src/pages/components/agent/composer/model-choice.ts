@@ -64,10 +64,11 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
   );
   const option = computed(() => optionFor(suppliers.value, selection.value));
 
-  /** A change is on its way, or the model of the session is still being looked up. */
+  /** A change is on its way, or the model is still being looked up. */
   const isUnsettled = computed(() => {
-    const isLookedUp = chat.activeSession && !selection.value && ['idle', 'loading'].includes(status.value);
-    return pending.value !== undefined || (Boolean(isLookedUp) && chat.activeHistoryState.status !== 'error');
+    if (pending.value || chat.status === 'idle' || chat.status === 'loading') return true;
+    const isLookedUp = !selection.value && (status.value === 'idle' || status.value === 'loading');
+    return isLookedUp && chat.status === 'ready' && chat.activeHistoryState.status !== 'error';
   });
 
   /** Whether a message that is entered now gets its model: one that was just chosen may still be refused. */

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { shallowRef } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
 import { apiClient } from '#pages/client/index.ts';
 import { serverOrigin } from '#pages/client/service-origin.ts';
@@ -65,7 +65,7 @@ export const useGuideCardsStore = defineStore('guideCards', () => {
     reporting.value = new Set();
   });
 
-  return { cards, reporting, load, open, dismiss };
+  return { cards, reporting, dismissing: computed(() => reporting.value.has(PLACEMENT)), load, open, dismiss };
 });
 
 const withLogoAddress = (card: GuideCard): GuideCard =>

@@ -18,7 +18,7 @@ const pathOf = (place: Place): string => `/local-cli-${place}`;
 export function reportFailure(result: ResultEnvelope<unknown>): boolean {
   if (result.ok || result.error.code === 'session_selection_superseded') return result.ok;
   const { title, description } = presentLocalCliError(result.error, translate);
-  uiToast.error(description || title);
+  uiToast.error([title, description].filter(Boolean).join('\n'));
   return false;
 }
 
@@ -35,7 +35,7 @@ export function useSidebarActions() {
   }
 
   async function startNewChat(options?: Parameters<typeof chat.startNewChat>[0]): Promise<void> {
-    const opened = open(chat.startNewChat(options));
+    const opened = auth.isAuthenticated ? open(chat.startNewChat(options)) : router.push(CHAT);
     void chat.selectSessionGroup(recentSessions, { load: false });
     sidebar.focusComposer();
     await opened;
@@ -60,6 +60,8 @@ export function useSidebarActions() {
       compact: true,
     });
     if (!agreed) return;
+    // The row that has the focus is about to go.
+    sidebar.focusComposer();
     if (!isTemporary) return void reportFailure(await chat.deleteSession(session));
     const ended = await chat.endTemporarySession(session);
     if (reportFailure(ended) && ended.ok && ended.data.status === 'cleanup_failed') {
@@ -85,8 +87,12 @@ export function useSidebarActions() {
     addProject: () => (auth.isAuthenticated ? router.push({ path: CHAT, query: { newProject: '1' } }) : login.open()),
     canNavigate: (place: Place) => router.resolve(pathOf(place)).matched.length > 0,
     navigate: (place: Place) => (auth.isAuthenticated ? router.push(pathOf(place)) : login.open(pathOf(place))),
-    openSession: ({ session, operationId }: SidebarSessionRow) =>
-      open(session ? chat.selectSession({ session }) : chat.openPendingChat(operationId!)),
+    /** Whoever walks through the list by keyboard keeps his place in it. */
+    async openSession({ session, operationId }: SidebarSessionRow, { byPointer = false } = {}): Promise<void> {
+      const opened = open(session ? chat.selectSession({ session }) : chat.openPendingChat(operationId!));
+      if (byPointer || !session) sidebar.focusComposer();
+      await opened;
+    },
     deleteSession,
     copySessionId,
   };

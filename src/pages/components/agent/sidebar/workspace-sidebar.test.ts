@@ -164,3 +164,12 @@ it.each([
   ['/code/shop', '/code/shopping', false],
   ['/', '/anything', true],
 ])('%s contains %s: %s', (root, path, contains) => expect(isPathWithinDirectory(root, path)).toBe(contains));
+
+it('a chat that begins in a folded project stands above the sessions that are there', async () => {
+  const projects = [project('one', 1, { count: 0 })];
+  const { chat, sidebar } = await open({ projects, sessions: { one: [[entry('earlier')]] } });
+  await chat.startNewChat({ workingDirectory: '/one' });
+  chat.updateText('hello');
+  await chat.send({ selection: { supplierId: 's', modelId: 'm' } });
+  await expect.poll(() => titles(sidebar.projects[0]!.sessions)).toEqual(['hello', 'earlier']);
+});

@@ -203,12 +203,16 @@ export function createWorkspaceSidebarModel() {
   // ---- Life ----
 
   watch(
-    () => chat.pendingChats[0],
-    (latest) => {
+    () => chat.pendingChats[0]?.operationId,
+    () => {
+      const [latest] = chat.pendingChats;
       if (!latest) return;
       const project = projectIn(latest.workingDirectory);
-      if (project) expansion.showProject(allProjects.value.indexOf(project));
       expansion.expand(project ? `active:${project.groupKey}` : RECENT);
+      if (!project) return;
+      expansion.showProject(allProjects.value.indexOf(project));
+      // Only a list that was read once follows the host, and takes the new chat over.
+      if (chat.sessionListFor(selectorOf(project)).status === 'idle') void chat.loadSessions(selectorOf(project));
     },
   );
   watch(

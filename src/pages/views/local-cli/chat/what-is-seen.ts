@@ -1,6 +1,7 @@
 /** Tells the host what the user sees, so that it neither announces it nor keeps it marked as unread. */
 import { computed, onScopeDispose, shallowRef, watch } from 'vue';
 import { delay } from '#app-shared/base/clock.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 
@@ -8,11 +9,16 @@ const PAUSES_MS = [100, 200];
 
 export function useWhatIsSeen(): void {
   const chat = useLocalCliChatStore();
+  const auth = useAuthStore();
   const { locale } = useTranslation();
   const isWindowActive = useWindowActivity();
 
-  /** The session whose conversation is on screen, and not only on its way there. */
-  const displayed = computed(() => (chat.activeHistoryState.status === 'ready' ? chat.activeSessionKey : undefined));
+  /** The session whose conversation is on screen, also while it is read anew or before its agent has stored it. */
+  const displayed = computed(() => {
+    const { status, history } = chat.activeHistoryState;
+    const isDrawn = history !== undefined || (status === 'idle' && chat.activeTimelineTurns.length > 0);
+    return isDrawn ? chat.activeSessionKey : undefined;
+  });
 
   const report = (routeVisible: boolean): void =>
     void chat.reportPresentationState({
@@ -21,7 +27,8 @@ export function useWhatIsSeen(): void {
       locale: locale.value,
       ...(routeVisible && displayed.value && { displayedSession: chat.activeSession }),
     });
-  watch([displayed, locale], () => report(true), { immediate: true });
+  // A host that has begun the sign-in anew knows nothing of it.
+  watch([displayed, locale, () => auth.localCliAuthenticationGeneration], () => report(true), { immediate: true });
   onScopeDispose(() => report(false));
 
   /** Changes with every result that comes in unseen. */
