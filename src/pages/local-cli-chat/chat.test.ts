@@ -98,6 +98,24 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe(left);
   });
 
+  test.for([
+    ['is cancelled leaves', 'cancelled', '', []],
+    ['fails returns', 'failed', 'second', [{ error: { code: 'input_delivery_failed' } }]],
+  ] as const)('a queued message that %s while the turn goes on', async ([, status, written, shown]) => {
+    const { host, chat } = await open();
+    for (const words of ['first', 'second']) {
+      chat.updateText(words);
+      await chat.send({ selection });
+    }
+    const session = host.sessions[0]!;
+    const { operationId, parts } = session.queue.pop()!;
+    const place = { session: session.ref, runtimeInstanceId: 'runtime', sequence: 1 };
+    host.emit({ type: 'input.settled', ...place, operationId, parts, status });
+    host.publish(session);
+    await settled();
+    expect([chat.activeEditor.value.text, chat.activeSubmissions.value]).toMatchObject([written, shown]);
+  });
+
   test('what another conversation holds is not sent when it is opened during the preflight', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('other');

@@ -5,6 +5,7 @@ import {
   type RuntimeSnapshot,
   type SessionRef,
   type UnifiedEvent,
+  type UnifiedEventOf,
   type VoidResult,
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
@@ -27,6 +28,8 @@ import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
 import { isTurnOf, tellsOf } from './timeline.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
+
+const { error: undelivered } = errorResult('input_delivery_failed');
 
 export function createAccountChat(ports: ChatPorts) {
   const scope = effectScope(true);
@@ -124,6 +127,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
     signedInAnew() {
       histories.outdate();
+      // The agents have ended with the former sign-in, and their queues with them.
+      for (const message of [...conversations.messages.value.values()].toReversed()) {
+        if (message.outcome === 'arrived') conversations.fail(message, undelivered);
+      }
       conversations.renewResources();
       layouts.closePanes();
     },
@@ -159,6 +166,9 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
         conversations.see(event.operationId, event.session, false);
         break;
+      case 'input.settled':
+        noteSettled(event);
+        break;
       case 'turn.completed':
         if (event.status === 'completed') lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
         break;
@@ -170,6 +180,14 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         break;
     }
     mirror.receive(event);
+  }
+
+  /** Beside a running turn the host keeps no trace of a message that leaves the queue for good. */
+  function noteSettled({ operationId, session, status, error }: UnifiedEventOf<'input.settled'>): void {
+    const message = conversations.messages.value.get(operationId);
+    if (message?.outcome !== 'arrived') return;
+    if (status === 'cancelled') conversations.drop(message);
+    else if (runtimeNow(session)?.currentTurn?.status === 'running') conversations.fail(message, error ?? undelivered);
   }
 
   function adopt(
