@@ -31,7 +31,7 @@ export interface AccountStoreOptions<Document> {
 
 export interface UpdateOptions {
   /** Asked again right before the new document takes effect: is the account still the one that asked? */
-  beforeCommit?: () => void;
+  beforeCommit?: () => unknown;
 }
 
 /**

@@ -8,7 +8,7 @@ export interface AtomicWriteOptions {
   /** Of the file; folders that are made on the way get 0700 when it is 0600. */
   mode?: number;
   /** Asked when everything is written, before the new content takes the old one's place. A failure leaves the old. */
-  beforeCommit?: () => void;
+  beforeCommit?: () => unknown;
   rename?: typeof rename;
 }
 
@@ -28,7 +28,7 @@ export async function writeFileAtomically(
     } finally {
       await file.close();
     }
-    beforeCommit?.();
+    await beforeCommit?.();
     await renameWithPatience(temporary, path, move);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});

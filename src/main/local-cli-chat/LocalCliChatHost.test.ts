@@ -47,6 +47,7 @@ function start(operations: LocalCliChatOperations = {}) {
     isTrustedFrameUrl: createPageOriginMatcher('https://varlune.invalid/'),
     desktop: new FakeDesktop(),
     diagnostics: noopLocalCliDiagnostics,
+    revisions: { current: () => 40, next: () => 41 },
     clock,
   });
   host.registerRequestHandlers(services);
@@ -320,4 +321,34 @@ test('the page is asked for a new token before the one that the host holds expir
   await signIn();
   await clock.advance(56 * MINUTE);
   expect(refresh).toHaveBeenCalledWith({ accountId: 'ada', authEpoch: expect.any(String), forceRefresh: true });
+});
+
+test('subscribers hear the news without a page, each whatever the others do, until they leave', () => {
+  const { host } = start();
+  const heard: unknown[] = [];
+  host.publicEvents.subscribe(() => {
+    throw new Error('broken');
+  });
+  const leave = host.publicEvents.subscribe((event) => heard.push(event));
+  const event = { schemaVersion: 1, revision: 40, type: 'session_index.invalidated', indexRevision: 'i' } as const;
+  host.publish('event', event);
+  host.publish('event', { ...event, schemaVersion: 2 } as unknown as UnifiedEvent);
+  host.publish('unreadChanged', { type: 'unread.changed', revision: 3, sessions: [SESSION] });
+  leave();
+  host.publish('event', event);
+  expect(heard).toEqual([event, { schemaVersion: 1, revision: 41, type: 'session_unread.changed', unreadRevision: 3 }]);
+  expect(host.publicEvents.watermark).toBe(40);
+});
+
+test('who acts under a sign-in loses it for good with its end, and with a new epoch', async () => {
+  const { host, signIn, signOut } = start();
+  expect(host.captureProductionAccountContext()).toBeUndefined();
+  for (const end of [signIn, signOut]) {
+    await signIn();
+    const { assertCurrent, signal } = host.captureProductionAccountContext()!.runtimeAuthorization;
+    expect([assertCurrent(), signal.aborted]).toEqual([true, false]);
+    await end();
+    expect([assertCurrent(), signal.aborted]).toEqual([false, true]);
+  }
+  expect(host.captureProductionAccountContext()).toBeUndefined();
 });

@@ -8,18 +8,22 @@ import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import { localCliChatChannels, type LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import { RepeatedItems } from '#shared-types/local-cli-chat/repeated-items.ts';
 import * as results from '#shared-types/local-cli-chat/results.ts';
+import type { UnreadState } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { MainWindowAccess } from '../desktop.ts';
 import type { PageChannels } from '../page-channels.ts';
 import {
+  AccountBinding,
   AuthorizationLeases,
   type CredentialContext,
   type FrameIdentity,
   LocalCliAuthenticationGuard,
+  type ProductionAccountContext,
   type RendererAuthorization,
 } from './authentication/index.ts';
 import type { LocalCliDiagnostics } from './diagnostics/index.ts';
 import { type GuardedOperations, GuardedSurface, type OperationRequest } from './ipc/guarded-surface.ts';
 import { createHostOperations } from './ipc/host-operations.ts';
+import { PublicEventStream, type PublicRevisions } from './ipc/public-events.ts';
 import { currentFrameIdentity, isSameFrame, validateRequestSender } from './ipc/sender-validation.ts';
 import { isExistingDirectory } from './projects/index.ts';
 
@@ -32,6 +36,7 @@ export interface LocalCliChatHostOptions {
   isTrustedFrameUrl(url: string): boolean;
   readonly desktop: Pick<DesktopServices, 'dialogs' | 'locale'>;
   readonly diagnostics: LocalCliDiagnostics;
+  readonly revisions?: PublicRevisions;
   readonly clock?: Clock;
 }
 
@@ -53,9 +58,11 @@ export interface LocalCliChatServices {
 export class LocalCliChatHost {
   /** Other families of operations stand behind the same steps. */
   readonly surface: GuardedSurface;
+  readonly publicEvents: PublicEventStream;
   readonly #options: LocalCliChatHostOptions;
   readonly #guard: LocalCliAuthenticationGuard;
   readonly #leases: AuthorizationLeases;
+  readonly #accountBinding: AccountBinding;
   /** What the shown document has got. */
   readonly #repeatedItems = new RepeatedItems();
   #services: LocalCliChatServices | undefined;
@@ -75,7 +82,10 @@ export class LocalCliChatHost {
         }),
       clock,
     });
-    this.#leases = new AuthorizationLeases((windowId, authEpoch) => this.#guard.isEpochAuthorized(windowId, authEpoch));
+    const isAuthorized = (windowId: number, authEpoch: string) => this.#guard.isEpochAuthorized(windowId, authEpoch);
+    this.#leases = new AuthorizationLeases(isAuthorized);
+    this.#accountBinding = new AccountBinding(isAuthorized);
+    this.publicEvents = new PublicEventStream(options.revisions);
     this.surface = new GuardedSurface({
       channels,
       guard: this.#guard,
@@ -120,11 +130,18 @@ export class LocalCliChatHost {
     return frame && this.#guard.authorize(frame);
   }
 
-  /** Tells the signed-in page; false when there is none. What a page cannot read is kept from it. */
+  /** The present sign-in, for a paired browser to act under. */
+  captureProductionAccountContext(): ProductionAccountContext | undefined {
+    return this.#accountBinding.capture();
+  }
+
+  /** Tells the subscribers, then the signed-in page; false when there is none. What a page cannot read is kept from it. */
   publish<Name extends StreamName<LocalCliChatChannels>>(
     stream: Name,
     news: PayloadOf<LocalCliChatChannels[Name]>,
   ): boolean {
+    if (stream === 'event') this.publicEvents.publishEvent(news as UnifiedEvent);
+    if (stream === 'unreadChanged') this.publicEvents.publishUnreadChanged((news as UnreadState).revision);
     const { mainWindow } = this.#options;
     const window = mainWindow.current;
     if (!window || !this.#guard.isWindowAuthorized(window.id)) return false;
@@ -153,12 +170,14 @@ export class LocalCliChatHost {
     const signedIn = answered.ok ? this.#guard.authorize(frame) : undefined;
     if (signedIn) {
       const { accountId, authEpoch, windowId } = signedIn;
+      this.#accountBinding.bind(signedIn);
       this.#services?.onAuthenticationAuthorized({ accountId, authEpoch, windowId });
     }
     return answered;
   }
 
   #closeAuthenticatedSideEffects(closed: RendererAuthorization): Promise<void> {
+    this.#accountBinding.end(closed);
     const steps = [
       () => this.#leases.revoke(closed.windowId),
       () => this.#services?.clearPendingForWindow(closed),

@@ -18,7 +18,7 @@ import type { PermissionPreferencesStorage } from '../interaction/permission-pre
 import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
 import { createSessionOperations } from '../interaction/session-operations.ts';
 import { catalogResult } from '../ipc/catalog-result.ts';
-import type { GuardedOperations, OperationRequest } from '../ipc/guarded-surface.ts';
+import { type GuardedOperations, type OperationRequest, ownerOf } from '../ipc/guarded-surface.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
 import { deriveProductResources } from '../resources/index.ts';
@@ -58,7 +58,7 @@ export function createChatOperations(options: ChatOperationsOptions) {
 
   const listMessages = (input: { session: SessionRef; itemsView: 'summary' | 'full' }, request: OperationRequest) =>
     temporarySessions.listMessages(request.accountId, input.session, () =>
-      history.history.listMessages(input, request.windowId, request.accountId),
+      history.history.listMessages(input, ownerOf(request), request.accountId),
     );
 
   return {
@@ -87,9 +87,9 @@ export function createChatOperations(options: ChatOperationsOptions) {
       const found = await listMessages({ session, itemsView: 'full' }, request);
       return found.ok ? succeeded(await deriveProductResources(found.data)) : found;
     },
-    async listSubagentMessages(input, { accountId, windowId }) {
+    async listSubagentMessages(input, request) {
       const live = execution.getRuntimeSubagentTurns(input.session, input.activityId);
-      return live ? succeeded(live) : history.history.listSubagentMessages(input, windowId, accountId);
+      return live ? succeeded(live) : history.history.listSubagentMessages(input, ownerOf(request), request.accountId);
     },
 
     // ---- Changes to stored sessions ----

@@ -72,7 +72,16 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const { home, userData, codexHome } = folders;
   const { fetch, apiBase } = onlineService;
 
+  const revisionClock = new ProcessRevisionClock();
+  const outlet = new BatchingEventOutlet();
   const host = new LocalCliChatHost({
+    revisions: {
+      current: () => revisionClock.current(),
+      next() {
+        outlet.flush();
+        return revisionClock.next();
+      },
+    },
     channels,
     mainWindow,
     isTrustedFrameUrl: createPageOriginMatcher(desktop.pagesOrigin),
@@ -81,8 +90,6 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   });
   const account = currentAccountOf(host);
   const currentAccountContext = account.context;
-  const revisionClock = new ProcessRevisionClock();
-  const outlet = new BatchingEventOutlet();
   const publishIndex = (indexRevision: string): void =>
     outlet.emit([
       { schemaVersion: 1, revision: revisionClock.next(), type: 'session_index.invalidated', indexRevision },

@@ -11,7 +11,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import { type SessionIndex, SingleFlightOperations, type TemporarySessionRegistry } from '../history/index.ts';
 import type { InteractionOperations } from '../interaction/interaction-operations.ts';
 import type { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
-import type { GuardedOperations } from '../ipc/guarded-surface.ts';
+import { type GuardedOperations, ownerOf } from '../ipc/guarded-surface.ts';
 import type { LocalResourceRegistry } from '../resources/index.ts';
 import type { CurrentAccount } from './account.ts';
 
@@ -63,10 +63,10 @@ export function createTemporarySessionOperations(options: TemporarySessionOperat
   };
 
   return {
-    /** The page's chats begin with the mode that the account has chosen. */
-    async createDraftSession(input, { accountId, authEpoch }) {
+    /** The page's chats begin with the mode that the account has chosen; a paired browser's keep their own. */
+    async createDraftSession(input, { accountId, authEpoch, remoteOwner }) {
       const { defaultPermissionMode } = await permissions.read(accountId);
-      const request = { ...input, permissionMode: defaultPermissionMode };
+      const request = remoteOwner ? input : { ...input, permissionMode: defaultPermissionMode };
       const created = await interaction.drafts.createDraftSession(request, input.workingDirectory, accountId);
       if (account.context()?.authEpoch !== authEpoch) return authenticationRequiredResult();
       if (created.ok) temporarySessions.rememberDraft(accountId, authEpoch, created.data);
@@ -82,9 +82,9 @@ export function createTemporarySessionOperations(options: TemporarySessionOperat
       return succeeded(undefined);
     },
 
-    submitMessage: (input, { accountId, authEpoch, windowId, lease }) =>
-      temporarySessions.submitMessage(accountId, authEpoch, input, () =>
-        interaction.submitMessage(input, windowId, lease),
+    submitMessage: (input, request) =>
+      temporarySessions.submitMessage(request.accountId, request.authEpoch, input, () =>
+        interaction.submitMessage(input, ownerOf(request), request.lease),
       ),
 
     endTemporarySession: ({ session }, { accountId }) => endings.run(accountId, session, () => end(accountId, session)),

@@ -25,11 +25,17 @@ import type {
   LocalCliAuthenticationGuard,
   RendererAuthorization,
 } from '../authentication/index.ts';
+import type { RemoteOwner, ResourceOwner } from '../resources/index.ts';
 
 /** For whom an operation runs. */
 export interface OperationRequest extends RendererAuthorization {
   readonly lease: AuthorizationLease;
+  /** The paired browser that asks in place of the window. */
+  readonly remoteOwner?: RemoteOwner;
 }
+
+/** Whose files a request names and gets. */
+export const ownerOf = ({ remoteOwner, windowId }: OperationRequest): ResourceOwner => remoteOwner ?? windowId;
 
 type Answer<Entry> = ResultOf<Entry> | undefined | Promise<ResultOf<Entry> | undefined>;
 

@@ -4,6 +4,7 @@ import { compareTexts, cutUnits } from '#app-shared/base/text.ts';
 import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import { LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ProjectList } from '#shared-types/local-cli-chat/listings.ts';
+import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { SessionIndex } from '../history/index.ts';
 import { directoryName, isWithin, normalizeWorkingDirectory } from '../history/working-directories.ts';
 import { isExistingDirectory } from './existing-directory.ts';
@@ -16,6 +17,9 @@ export interface ProjectCoordinatorOptions {
   readonly sessionIndex: Pick<SessionIndex, 'findUnmatchedProjectDirectories' | 'summarizeProjects'>;
   readonly now?: () => number;
 }
+
+/** Asked right before a change takes effect; its failure leaves everything as it was. */
+type BeforeCommit = () => unknown;
 
 export interface ProjectChange {
   projectId: string;
@@ -36,14 +40,15 @@ export class ProjectCoordinator {
     this.#now = now;
   }
 
-  async list(accountId: string): Promise<ProjectList> {
+  /** With an agent, only its sessions count. */
+  async list(accountId: string, vendorType?: VendorType): Promise<ProjectList> {
     const document = await this.#store.read(accountId);
-    const unmatched = await this.#index.findUnmatchedProjectDirectories(document.projects, accountId);
+    const unmatched = await this.#index.findUnmatchedProjectDirectories(document.projects, accountId, vendorType);
     const worked = unmatched
       .map(({ workingDirectory, latestActivityAtMs: time }) => ({ directory: workingDirectory.trim(), time }))
       .filter(({ directory }) => directory.length <= LONGEST_LISTED_PATH);
-    if (worked.length === 0) return this.#listing(accountId, document);
-    return this.#change(accountId, (projects) => {
+    if (worked.length === 0) return this.#listing(accountId, document, vendorType);
+    return this.#change(accountId, { vendorType }, (projects) => {
       for (const { directory, time } of worked) {
         if (projects.some((project) => covers(project, directory))) continue;
         const name = cutUnits(directoryName(directory, pathStyleOf(directory)), LONGEST_PROJECT_NAME);
@@ -52,10 +57,15 @@ export class ProjectCoordinator {
     });
   }
 
-  async create(accountId: string, givenName: string, directory: string): Promise<ProjectList> {
+  async create(
+    accountId: string,
+    givenName: string,
+    directory: string,
+    beforeCommit?: BeforeCommit,
+  ): Promise<ProjectList> {
     const name = normalizeProjectName(givenName);
     const key = normalizeWorkingDirectory(directory);
-    return this.#change(accountId, (projects) => {
+    return this.#change(accountId, { beforeCommit }, (projects) => {
       const project = newProject(name, directory.trim(), this.#now());
       const sharesRoot = ({ rootPaths }: StoredProject) => rootPaths.some((r) => normalizeWorkingDirectory(r) === key);
       const existing = projects.find(sharesRoot);
@@ -65,8 +75,12 @@ export class ProjectCoordinator {
     });
   }
 
-  update(accountId: string, { projectId, name, pinned, hidden }: ProjectChange): Promise<ProjectList> {
-    return this.#change(accountId, (projects) => {
+  update(
+    accountId: string,
+    { projectId, name, pinned, hidden }: ProjectChange,
+    beforeCommit?: BeforeCommit,
+  ): Promise<ProjectList> {
+    return this.#change(accountId, { beforeCommit }, (projects) => {
       const project = projects.find(({ id }) => id === projectId);
       if (!project) throw projectFailure('project_not_found');
       // Two changes within one millisecond are told apart.
@@ -92,16 +106,28 @@ export class ProjectCoordinator {
     return roots.toSorted((a, b) => b.rootKey.length - a.rootKey.length)[0]?.path;
   }
 
-  async #change(accountId: string, change: (projects: StoredProject[]) => void): Promise<ProjectList> {
-    const changed = await this.#store.update(accountId, (document) => {
-      change(document.projects);
-      return { ...document, revision: document.revision + 1 };
-    });
-    return this.#listing(accountId, changed);
+  async #change(
+    accountId: string,
+    { vendorType, beforeCommit }: { vendorType?: VendorType; beforeCommit?: BeforeCommit },
+    change: (projects: StoredProject[]) => void,
+  ): Promise<ProjectList> {
+    const changed = await this.#store.update(
+      accountId,
+      (document) => {
+        change(document.projects);
+        return { ...document, revision: document.revision + 1 };
+      },
+      { beforeCommit },
+    );
+    return this.#listing(accountId, changed, vendorType);
   }
 
-  async #listing(accountId: string, { revision, projects }: ProjectDocument): Promise<ProjectList> {
-    const summaries = await this.#index.summarizeProjects(projects, accountId);
+  async #listing(
+    accountId: string,
+    { revision, projects }: ProjectDocument,
+    vendorType?: VendorType,
+  ): Promise<ProjectList> {
+    const summaries = await this.#index.summarizeProjects(projects, accountId, vendorType);
     const summaryOf = new Map(summaries.map(({ projectId, ...summary }) => [projectId, summary]));
     const listed = await Promise.all(
       projects.map(async (project) => ({

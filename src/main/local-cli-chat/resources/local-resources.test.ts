@@ -17,7 +17,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
+import { localMediaPath } from '#shared-types/local-cli-chat/local-resources.ts';
 import { sha256Hex } from '../../kit/hash.ts';
+import { serveLocalMedia } from './local-media.ts';
 import { LocalResourceRegistry } from './local-resource-registry.ts';
 import { ResourceActions } from './resource-actions.ts';
 import { inlineMediaFileName, mimeTypeOfPath, resourceDisplayName, storedFileName } from './resource-names.ts';
@@ -340,6 +342,25 @@ describe('what the user does with a file', () => {
       reason: 'unsupported',
     });
   });
+});
+
+test('sound and film are served in parts, to their own window only; no other file is', async () => {
+  const sound = Buffer.alloc(1024 * 1024 + 10, 'sound');
+  const handleOf = async (name: string) =>
+    dataOf(await resources.registerTrustedPath({ path: await file(name, sound), owner: WINDOW })).resourceId;
+  const ask = (resourceId: string, range?: string, windowId = WINDOW) => {
+    const url = new URL(localMediaPath(resourceId), 'https://pages.invalid');
+    const request = { url, method: 'GET', headers: { ...(range && { range }) }, body: new Uint8Array() };
+    return serveLocalMedia(request, resources, windowId);
+  };
+  const song = await handleOf('a#1.mp3');
+  expect((await ask(song, 'bytes=0-'))?.headers).toMatchObject({
+    'content-type': 'audio/mpeg',
+    'content-range': 'bytes 0-1048575/1048586',
+  });
+  expect(await ask(song, 'bytes=1048580-1048584')).toMatchObject({ status: 206, body: Buffer.from('sound') });
+  expect(await ask(song, 'bytes=2000000-')).toMatchObject({ status: 416 });
+  expect([await ask(song, undefined, 2), await ask(await handleOf('page.html'))]).toEqual([undefined, undefined]);
 });
 
 test('names', () => {

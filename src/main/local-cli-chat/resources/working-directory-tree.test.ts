@@ -229,7 +229,9 @@ describe('marks of git', () => {
 
   test('a diff is shown whole or not at all', () => {
     const line = `+${'x'.repeat(1022)}\n`;
-    expect(describeDiff(line.repeat(512))).toMatchObject({ status: 'available', added: 512 });
+    const head = 'diff --git a/q.sql b/q.sql\n--- a/q.sql\n+++ b/q.sql\n@@ -1 +1 @@\n';
+    expect(describeDiff(`${head}--- a comment\n+++i;\n${head}+x\n`)).toMatchObject({ added: 2, removed: 1 });
+    expect(describeDiff(`@@\n${line.repeat(512).slice(0, -3)}`)).toMatchObject({ status: 'available', added: 512 });
     expect(describeDiff(`${line.repeat(512)}+`)).toEqual({ status: 'unavailable', reason: 'too_large' });
     expect(describeDiff('diff\nBinary files a/x and b/x differ\n')).toMatchObject({ reason: 'binary' });
   });

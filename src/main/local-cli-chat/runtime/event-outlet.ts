@@ -41,6 +41,11 @@ export class BatchingEventOutlet implements EventOutlet {
     if (events.length > 0) this.#cancelTimer ??= this.#clock.after(HELD_MS, () => this.#flush());
   }
 
+  /** Sends the text that waits. */
+  flush(): void {
+    this.#flush();
+  }
+
   #flush(...batches: (readonly UnifiedEvent[])[]): void {
     this.#cancelTimer?.();
     this.#cancelTimer = undefined;

@@ -11,7 +11,10 @@ import type { SessionPin, SessionPinDocument, SessionPinStore } from './session-
 export interface SessionPinCoordinatorOptions {
   readonly store: SessionPinStore;
   readonly projects: Pick<ProjectStore, 'read'>;
-  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'projectForEntry' | 'listSessionGroups'>;
+  readonly sessionIndex: Pick<
+    SessionIndex,
+    'findSession' | 'projectForEntry' | 'listSessionGroups' | 'currentRevision'
+  >;
   /** Tells the folders that the system made for chats without a project. */
   isImplicitWorkingDirectory(normalizedDirectory: string, style: PathStyle): boolean;
   readonly now?: () => number;
@@ -31,11 +34,12 @@ export class SessionPinCoordinator {
   }
 
   async list(accountId: string): Promise<PinnedSessionList> {
-    const { store } = this.#options;
+    const { store, sessionIndex } = this.#options;
     const document = await store.read(accountId);
+    const indexRevision = await sessionIndex.currentRevision();
     const found = await this.#findEntries(accountId, document);
     const missing = found.flatMap(({ pin, entry }) => (entry?.archived === false ? [] : pin));
-    const gone = missing.length > 0 ? await this.#withReadableSource(accountId, missing) : [];
+    const gone = missing.length > 0 ? await this.#withReadableSource(accountId, missing, indexRevision) : [];
     if (gone.length === 0) return this.#listing(accountId, document, found);
     const changed = await store.update(accountId, ({ version, revision, sessions }) => ({
       version,
@@ -69,9 +73,12 @@ export class SessionPinCoordinator {
     return Promise.all(sessions.map(async (pin) => ({ pin, entry: await this.#find(accountId, pin) })));
   }
 
-  /** While an agent's sessions cannot be read, nobody knows whether one of them is gone. */
-  async #withReadableSource(accountId: string, pins: SessionPin[]): Promise<SessionPin[]> {
-    const listing = await this.#options.sessionIndex.listSessionGroups({ scope: 'active', pageSize: 1 }, accountId);
+  /** While an agent's sessions cannot be read, nobody knows whether one of them is gone. Nor when they were read again since. */
+  async #withReadableSource(accountId: string, pins: SessionPin[], indexRevision: string): Promise<SessionPin[]> {
+    const listing = await this.#options.sessionIndex.listSessionGroups(
+      { scope: 'active', pageSize: 1, indexRevision },
+      accountId,
+    );
     const sources = listing.ok ? listing.data.sourceHealth.sources : [];
     const readable = new Set(sources.flatMap(({ status, vendorType }) => (status === 'available' ? vendorType : [])));
     return pins.filter(({ vendorType }) => readable.has(vendorType));
