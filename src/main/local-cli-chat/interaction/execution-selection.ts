@@ -199,8 +199,8 @@ export class ExecutionSelections {
     catalogRevision,
     fallback,
   }: ExplicitSelectionDeletion): Promise<void> {
-    for (const record of this.#options.configuration.recordsWith(target)) {
-      if (record.vendorType !== vendorType) continue;
+    const deletions = this.#options.configuration.recordsWith(target).map(async (record) => {
+      if (record.vendorType !== vendorType) return;
       record.catalogRevision = Math.max(record.catalogRevision, catalogRevision);
       if (fallback) record.select({ ...fallback, vendorType, catalogRevision });
       else {
@@ -212,7 +212,8 @@ export class ExecutionSelections {
         record.queue.pause('selection_required');
       }
       await this.#options.configuration.stopBetweenTurns(record);
-    }
+    });
+    await Promise.all(deletions);
   }
 
   applyCatalogAvailability({ suppliers }: ModelCatalogSnapshot): void {

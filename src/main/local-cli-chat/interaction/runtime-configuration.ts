@@ -84,15 +84,17 @@ export class RuntimeConfiguration {
 
   async applyRuntimeConfigurationChange(change: RuntimeConfigurationChange): Promise<void> {
     const { target, catalogRevision, replacementModelId, runtimeFieldsChanged } = change;
-    for (const record of this.recordsWith(target)) {
+    // All at once: while one is being stopped, the next may get another model or lose it.
+    const changes = this.recordsWith(target).map(async (record) => {
       const { selection } = record;
       if (replacementModelId !== undefined)
         record.select({ ...selection, modelId: replacementModelId, catalogRevision });
       else if (catalogRevision > selection.catalogRevision) record.select({ ...selection, catalogRevision });
-      if (!runtimeFieldsChanged) continue;
+      if (!runtimeFieldsChanged) return;
       record.catalogRevision = Math.max(record.catalogRevision, catalogRevision);
       await this.stopBetweenTurns(record);
-    }
+    });
+    await Promise.all(changes);
   }
 
   async applyMcpRuntimeConfigurationChange(configuration: McpRuntimeConfiguration): Promise<void> {
@@ -215,6 +217,8 @@ export class RuntimeConfiguration {
     }
     const link = await this.#up(record, attempt);
     await waitForServers(record, link);
+    // Meanwhile the agent may have begun a turn by itself, or its model may have been deleted.
+    if (record.turnRuns || !record.snapshot.selection) return false;
     const { wanted } = record;
     const { configuration: running } = link;
     if (link.bridgeLost || !canFollow(record, running, wanted)) {
@@ -311,6 +315,7 @@ export class RuntimeConfiguration {
     let models: readonly string[] = [];
     try {
       const supplier = await resolveSelection(this.#options.catalog, record.vendorType, wanted);
+      if (record.turnRuns) return;
       models = supplier.compatibleModelIds;
       const route = routeTo(wanted.modelId, supplier);
       await link.ask((runtime) => changeModel(runtime, wanted, route, models));

@@ -210,6 +210,8 @@ export class SessionExecutionController implements SessionExecution {
     const record = await this.#open(session, caller);
     // An agent that is slow to answer amid its work is not replaced for that.
     if (record.started && record.turnRuns) return record;
+    // Its model has been deleted: there is nothing to start it with until the user chooses another.
+    if (record.started && !record.snapshot.selection) return record;
     try {
       await record.slot.up(caller);
     } catch (failure) {

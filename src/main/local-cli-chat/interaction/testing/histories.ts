@@ -1,6 +1,4 @@
 /** Plays what may happen around sessions, in any order, and checks the rules that always hold. */
-import { isDeepStrictEqual } from 'node:util';
-import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import { type Answer, type HeldAgent, sessionOf, World } from './session-world.ts';
 
 const SESSIONS = ['a', 'b'];
@@ -25,9 +23,12 @@ const toSession: Record<string, (world: World, session: string) => unknown> = {
     const record = controller.getRuntime(sessionOf(session));
     return record?.slot.down('sleep', () => record.isIdle).catch(() => {});
   },
+  archive: ({ controller }, session) =>
+    controller.getRuntime(sessionOf(session))?.isIdle && controller.putToSleep(sessionOf(session)).catch(() => {}),
   'switch-server': ({ controller }, session) => {
     const record = controller.getRuntime(sessionOf(session));
-    return record && controller.setDisabledMcpServers(record, record.disabledMcpServerNames.size > 0 ? [] : ['x']);
+    if (record?.vendorType !== 'claude_code') return;
+    return controller.setDisabledMcpServers(record, record.disabledMcpServerNames.size > 0 ? [] : ['x']);
   },
   async delete(world, session) {
     // Nobody who receives an event deletes the session at once.
@@ -38,7 +39,7 @@ const toSession: Record<string, (world: World, session: string) => unknown> = {
     if (preparation.status !== 'stop_failed') world.deleted.delete(session);
   },
   'change-model': (world, session) => choose(world, session, 'own'),
-  'change-supplier': (world, session) => choose(world, session, 'default:claude_code'),
+  'change-supplier': (world, session) => choose(world, session, officialOf(session)),
 };
 
 const toAgent: Record<string, (agent: HeldAgent) => unknown> = {
@@ -60,7 +61,8 @@ const toAgent: Record<string, (agent: HeldAgent) => unknown> = {
 const toWorld: Record<string, (world: World, session: string) => unknown> = {
   submit: (world, session) => world.account && world.submit(session),
   'submit-twice': (world, session) => world.account && world.submit(session, world.submit(session).operationId),
-  'submit-draft': (world) => world.account && world.submitDraft(),
+  'submit-draft': (world) => world.account && world.submitDraft('persistent'),
+  'submit-temporary': (world) => world.account && world.submitDraft('ephemeral'),
   'sign-out': (world) => world.end(),
   'sign-in': (world) => world.begin(),
   'change-fields': (world) =>
@@ -75,18 +77,14 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
       authEpoch: 'epoch',
       servers: [],
     }),
-  async 'replace-supplier'({ controller: { selections } }) {
-    const target = { supplierId: 'own' };
-    const hold = selections.prepareSelectionDeletion(target);
-    const fallback = { supplierId: 'default:claude_code', modelId: 'small' };
-    await selections.applyExplicitSelectionDeletion({
-      target,
-      vendorType: 'claude_code',
-      catalogRevision: 1,
-      fallback,
-    });
-    hold.release();
+  'replace-supplier': (world, session) => deleteSupplier(world, session, true),
+  'remove-supplier': (world, session) => deleteSupplier(world, session, false),
+  'lose-bridge': ({ controller }) => controller.configuration.handleBridgeInvalidation({ generation: 1 }),
+  'change-mode'(world) {
+    world.permissionMode = world.permissionMode === 'ask' ? 'full_access' : 'ask';
+    world.isChoosing = true;
   },
+  show: (world, session) => world.account && world.controller.prepareSessionRuntime(sessionOf(session)),
   'change-credentials': ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale(),
   'late-event': ({ agents }) =>
     agents
@@ -103,7 +101,23 @@ function answerQuestion({ controller, interactions }: World, session: string): v
     void interactions.respond(sessionOf(session), prompt.interactionId, { kind: 'confirmation', confirmed: true });
 }
 
+const officialOf = (session: string): string => `default:${sessionOf(session).vendorType}`;
+
+async function deleteSupplier(world: World, session: string, hasFallback: boolean): Promise<void> {
+  const { selections } = world.controller;
+  const target = { supplierId: 'own' };
+  const hold = selections.prepareSelectionDeletion(target);
+  await selections.applyExplicitSelectionDeletion({
+    target,
+    vendorType: sessionOf(session).vendorType,
+    catalogRevision: world.count(),
+    ...(hasFallback && { fallback: { supplierId: officialOf(session), modelId: 'small' } }),
+  });
+  hold.release();
+}
+
 function choose(world: World, session: string, supplierId: string): void {
+  world.isChoosing = true;
   const modelId = world.count() % 2 === 0 ? 'small' : 'large';
   const request = { operationId: 'choice', session: sessionOf(session), supplierId, modelId };
   void world.controller.changeExecutionSelection(request);
@@ -171,10 +185,9 @@ function demand(holds: boolean, rule: string): void {
 
 function check(world: World): void {
   if (world.failure) throw new Error(world.failure);
-  const alive = world.agents.filter((agent) => agent.alive);
-  const sessions = new Set(alive.map(({ session }) => session.nativeSessionId));
-  demand(sessions.size === alive.length, 'two processes on one session');
-  for (const { resisting, account } of alive) {
+  world.rest();
+  for (const session of SESSIONS) demand(world.isShown(sessionOf(session)), 'the page shows another state');
+  for (const { resisting, account } of world.agents.filter(({ alive }) => alive)) {
     demand(resisting || !world.endedAccounts.has(account), 'a process outlives its sign-in');
   }
   for (const { sent } of world.submits) demand(sent <= 1, 'a message was sent twice');
@@ -192,6 +205,7 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
     for (let call = world.calls.find(isOpen); call; call = world.calls.find(isOpen), calm = 0) {
       world.answer(call, 'succeeds');
       await quiet();
+      check(world);
     }
     for (const agent of world.agents.filter(({ alive, deaf, turn, inbox }) => alive && !deaf && (turn || inbox[0]))) {
       if (agent.turn) agent.endTurn('completed');
@@ -200,6 +214,8 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
     }
     for (const session of SESSIONS) {
       if (world.agentOf(session)?.deaf) act(world, 'cancel-turn', session);
+      const record = world.controller.getRuntime(sessionOf(session));
+      if (continueQueues && record && !record.snapshot.selection) act(world, 'change-model', session);
       if (continueQueues) act(world, 'continue-queue', session);
       act(world, 'answer-question', session);
     }
@@ -207,6 +223,7 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
     check(world);
   }
   for (const { answers } of world.submits) demand(answers.length === 1, 'a submit was never answered');
+  demand(world.endingAccounts.size === 0, 'a sign-out never ends');
 }
 
 /** Once all queues may go on, no message is left and the page shows what is. */
@@ -232,14 +249,7 @@ async function comeToRest(world: World): Promise<void> {
     demand(expected.includes(snapshot.processState), 'the process state is wrong');
     demand(snapshot.queue.length === 0, 'a message stays in the queue');
     demand(snapshot.currentTurn?.status !== 'running', 'a turn is shown that nobody runs');
-    demand(isShown(snapshot, world.page.get(session)), 'the page shows another state');
   }
-}
-
-/** The marks of the process itself come with the next change. */
-function isShown(snapshot: RuntimeSnapshot, shown = snapshot): boolean {
-  const { appliedRouteEvidence, runtimeInstanceId } = snapshot;
-  return isDeepStrictEqual({ ...shown, appliedRouteEvidence, runtimeInstanceId }, snapshot);
 }
 
 async function proveUsable(world: World, session: string): Promise<void> {

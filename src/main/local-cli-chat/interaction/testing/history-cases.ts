@@ -62,5 +62,11 @@ export const cases: Record<string, string> = {
     'submit a, admit-succeeds, launch-succeeds, send-fails, change-fields a 5, stop-succeeds a 2, submit a 2, launch-stays-unclear, replace-supplier a 13, replace-supplier a',
   'the deletion of a session is given up while a message starts its agent':
     'submit a, submit a, admit-succeeds, launch-succeeds, send-succeeds, cancel-turn a, wait-10s a 0, stop-succeeds a 8, crash a 21, admit-succeeds, launch-succeeds a 2, delete a',
+  'a model is deleted while the agent starts for a message':
+    'submit-temporary b, submit a, submit b, admit-stays-unclear a 21, admit-succeeds b, crash a, admit-fails b 13, submit a 5, launch-succeeds b, admit-succeeds b 13, launch-succeeds a, remove-supplier a, launch-succeeds b 5, launch-stays-unclear b 3',
+  'a model is deleted while a change of its supplier still stops another session':
+    'submit a, admit-succeeds, launch-succeeds, send-fails, submit b, admit-succeeds, launch-succeeds b 0, crash b, change-fields, remove-supplier b',
+  'the agent begins a turn while it starts, and another model is waiting':
+    'submit b, submit b 2, submit-temporary a, submit b 8, admit-succeeds a, crash b 3, submit a 5, admit-succeeds a, launch-succeeds a, begin-turn b, change-supplier b event, launch-succeeds a 13, change-model b 3',
   'a process does not start': 'submit a, admit-succeeds, launch-fails',
 };

@@ -1,17 +1,27 @@
 /** The page, the agents, the services and the clock around one controller. Nothing happens until a history says so. */
 import type { Clock } from '#app-shared/base/clock.ts';
-import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
-import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { DraftSession, RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
+import {
+  isSameSession,
+  type PermissionMode,
+  type PersistenceMode,
+  type SessionRef,
+} from '#shared-types/local-cli-chat/session.ts';
+import type { DraftSession } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { TurnStatus, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
-import { BatchingEventOutlet } from '../../runtime/event-outlet.ts';
+import { BatchingEventOutlet, ProcessRevisionClock } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
 import { InteractionRegistry } from '../interaction-registry.ts';
 import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../native-runtime.ts';
+import type { RuntimeFeature, RuntimeRecord } from '../ports.ts';
 import { SessionExecutionController } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
+import { ListeningPage } from './listening-page.ts';
 import { newDraft, storedSession, surroundings } from './surroundings.ts';
+
+/** More rounds than any honest work takes between two moments of rest. */
+const SPIN_ROUNDS = 1000;
 
 export type Answer = 'succeeds' | 'fails' | 'stays-unclear';
 
@@ -40,6 +50,9 @@ export class HeldAgent extends FakeAgent {
   turn?: string;
   deaf = false;
   resisting = false;
+  /** What it works with by now. */
+  modelId = this.request.modelId;
+  readonly bridgeGeneration = 1;
   readonly #world: World;
 
   constructor(world: World, request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks) {
@@ -56,8 +69,13 @@ export class HeldAgent extends FakeAgent {
     return this.account === this.#world.account;
   }
 
-  override sendNative({ operationId }: { operationId: string }): Promise<DispatchOutcome> {
-    this.#world.deliver(operationId, this);
+  /** Asked in every round in which the process is brought in line. */
+  get mcpStartup(): undefined {
+    return void this.#world.countRound();
+  }
+
+  override sendNative({ operationId }: { operationId: string }, mode: PermissionMode): Promise<DispatchOutcome> {
+    this.#world.deliver(operationId, this, mode);
     this.inbox.push(operationId);
     return this.#world.ask('send', this, (answer) => {
       const begun = !this.inbox.includes(operationId);
@@ -73,10 +91,12 @@ export class HeldAgent extends FakeAgent {
     return this.#world.ask('interrupt', this, succeedOrFail);
   }
 
-  override changeModel(): Promise<void> {
+  override changeModel(modelId: string): Promise<void> {
+    if (this.turn && modelId !== this.modelId) this.#world.fail('a model was changed amid a turn');
     return this.#world.ask('model', this, (answer) => {
       if (answer === 'fails') throw new Error('unsupported_capability');
       succeedOrFail(answer);
+      this.modelId = modelId;
     });
   }
 
@@ -153,7 +173,8 @@ export class World implements Clock {
   readonly unwanted = new Set<string>();
   readonly interrupted = new Set<string>();
   readonly endedAccounts = new Set<string>();
-  readonly page = new Map<string, RuntimeSnapshot>();
+  /** Sign-outs that have not come to their end. */
+  readonly endingAccounts = new Set<string>();
   readonly turnEnds = new Map<string, TurnStatus>();
   /** Sessions whose process may be stopped at rest. */
   readonly deleted = new Set<string>();
@@ -164,10 +185,19 @@ export class World implements Clock {
   account: string | undefined;
   atNextEvent: (() => void) | undefined;
   failure: string | undefined;
+  permissionMode: PermissionMode = 'ask';
+  /** The last step may have changed a choice while a message was past asking for it. */
+  isChoosing = false;
+  #rounds = 0;
   #now = 0;
   #counter = 0;
   #revision = 0;
   readonly #timers = new Set<{ at: number; task: () => void }>();
+  readonly #revisionClock = new ProcessRevisionClock();
+  readonly #pages = new Map<string, ListeningPage>();
+  readonly #firstProcesses = new Set<string>();
+  /** The messages in the order in which they entered their queues. */
+  readonly #queued: string[] = [];
   readonly #drafts = new Map<string, DraftSession>();
 
   constructor() {
@@ -176,12 +206,19 @@ export class World implements Clock {
       for (const event of batch) this.#receive(event);
     });
     const diagnostics = { ...noopLocalCliDiagnostics, emit: (record: DiagnosticRecord) => this.#note(record) };
+    const { nativeInputMapper } = surroundings({} as never);
     this.controller = new SessionExecutionController(
       surroundings({
+        revisionClock: this.#revisionClock,
+        resolveDefaultPermissionMode: async () => this.permissionMode,
+        nativeInputMapper: {
+          map: (request) => (this.#rounds++ > SPIN_ROUNDS ? this.#haltSpin() : nativeInputMapper.map(request)),
+        },
         clock: this,
         diagnostics,
         outlet,
         interactions: this.interactions,
+        features: [(record) => this.#follow(record)],
         lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
         runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
         existingSessions: { resolve: async () => ({ ...storedSession, workingDirectory: this.account ?? 'nobody' }) },
@@ -208,6 +245,24 @@ export class World implements Clock {
 
   fail(rule: string): void {
     this.failure ??= rule;
+  }
+
+  // ---- Work that goes round without waiting for anything would never let the history go on ----
+
+  countRound(): void {
+    if (this.#rounds++ <= SPIN_ROUNDS) return;
+    void this.#haltSpin();
+    throw new Error('halted');
+  }
+
+  rest(): void {
+    this.#rounds = 0;
+    this.isChoosing = false;
+  }
+
+  #haltSpin(): Promise<never> {
+    this.fail('a dispatcher spins');
+    return new Promise(() => {});
   }
 
   // ---- Time ----
@@ -257,6 +312,8 @@ export class World implements Clock {
 
   #launch(request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks): Promise<HeldAgent> {
     const agent = new HeldAgent(this, request, callbacks);
+    if (this.agentOf(agent.session.nativeSessionId)) this.fail('two processes on one session');
+    if (this.endedAccounts.has(agent.account)) this.fail('a process was started after its sign-in');
     this.agents.push(agent);
     return this.ask('launch', undefined, (answer) => {
       agent.alive &&= answer === 'succeeds';
@@ -283,16 +340,20 @@ export class World implements Clock {
     const { account } = this;
     if (!account) return;
     this.account = undefined;
-    void this.controller.stopAll().then(() => this.endedAccounts.add(account));
+    this.endingAccounts.add(account);
+    void this.controller.stopAll().then(() => {
+      this.endingAccounts.delete(account);
+      this.endedAccounts.add(account);
+    });
   }
 
   submit(session: string, operationId = `${session}${this.count()}`): Submit {
     return this.#submit(operationId, session, { session: sessionOf(session) });
   }
 
-  submitDraft(): Submit {
+  submitDraft(persistenceMode: PersistenceMode): Submit {
     const draftId = `draft-${this.count()}`;
-    this.#drafts.set(draftId, { ...newDraft, draftId, workingDirectory: this.account! });
+    this.#drafts.set(draftId, { ...newDraft, draftId, persistenceMode, workingDirectory: this.account! });
     return this.#submit(draftId, undefined, { draftId });
   }
 
@@ -309,7 +370,7 @@ export class World implements Clock {
     return submit;
   }
 
-  deliver(operationId: string, agent: HeldAgent): void {
+  deliver(operationId: string, agent: HeldAgent, mode: PermissionMode): void {
     const submit = this.submits.find((one) => one.operationId === operationId)!;
     submit.sent++;
     const { account } = submit;
@@ -318,20 +379,50 @@ export class World implements Clock {
     if (account !== agent.account) this.fail('a message went to another account');
     if (agent.turn) this.fail('a message was sent amid a turn');
     if (this.settled.has(operationId)) this.fail('a message was sent after it had been given up');
+    if (!agent.isSignedIn) this.fail('a message was sent after its sign-in');
+
+    const { queue, selection } = this.controller.getRuntime(agent.session)?.snapshot ?? {};
+    const place = this.#queued.lastIndexOf(operationId);
+    const isAhead = (waiting: { operationId: string }) => this.#queued.indexOf(waiting.operationId) < place;
+    if (queue?.some((waiting) => waiting.operationId !== operationId && isAhead(waiting)))
+      this.fail('a message overtook another');
+    const isAsChosen =
+      selection?.supplierId === agent.request.supplierId &&
+      selection.modelId === agent.modelId &&
+      mode === this.permissionMode;
+    if (!isAsChosen && !this.isChoosing) this.fail('a message ran with something else than was chosen');
   }
 
   // ---- What the page hears ----
+
+  /** Unless events are still held back. */
+  isShown(session: SessionRef): boolean {
+    const snapshot = this.controller.getRuntimeSnapshot(session);
+    if (!snapshot || this.#revision < this.#revisionClock.current()) return true;
+    return this.#pageOf(snapshot).shows(snapshot);
+  }
+
+  /** A new record begins with a new page. */
+  #follow({ snapshot }: RuntimeRecord): RuntimeFeature {
+    this.#firstProcesses.add(snapshot.runtimeInstanceId);
+    return {};
+  }
+
+  #pageOf({ session, runtimeInstanceId }: { session: SessionRef; runtimeInstanceId: string }): ListeningPage {
+    if (this.#firstProcesses.delete(runtimeInstanceId)) this.#pages.set(session.nativeSessionId, new ListeningPage());
+    return this.#pages.get(session.nativeSessionId)!;
+  }
 
   #receive(event: UnifiedEvent): void {
     if (event.revision !== ++this.#revision) this.fail('the revisions have a gap');
     if (!('runtimeInstanceId' in event)) return;
     const { nativeSessionId } = event.session;
     const speaker = this.agents.find(({ runtimeInstanceId }) => runtimeInstanceId === event.runtimeInstanceId);
-    if (event.type === 'queue.changed' && this.endedAccounts.has(speaker!.account)) {
-      this.fail('a session is heard after its sign-in');
-    }
-    if (event.type === 'runtime.snapshot.changed') this.page.set(nativeSessionId, event.snapshot);
-    if (event.type === 'item.delta') this.#addText(nativeSessionId, event);
+    // Snapshots and text may have been held back since before.
+    const isHeld = event.type === 'runtime.snapshot.changed' || event.type === 'item.delta';
+    if (!isHeld && this.endedAccounts.has(speaker!.account)) this.fail('a session is heard after its sign-in');
+    const broken = this.#pageOf(event).hear(event);
+    if (broken) this.fail(broken);
     if (event.type === 'turn.completed') this.turnEnds.set(nativeSessionId, event.status);
     if (event.type === 'input.accepted' && this.settled.has(event.operationId)) this.unwanted.add(event.turnId);
     if (event.type === 'input.accepted' || event.type === 'input.settled') this.settled.add(event.operationId);
@@ -340,16 +431,6 @@ export class World implements Clock {
     const { atNextEvent } = this;
     this.atNextEvent = undefined;
     atNextEvent?.();
-  }
-
-  #addText(session: string, { itemId, delta }: UnifiedEventOf<'item.delta'>): void {
-    const snapshot = this.page.get(session);
-    const turn = snapshot?.currentTurn;
-    if (!turn) return;
-    const items = turn.items.map((item) =>
-      item.itemId === itemId && item.type === 'plan' ? { ...item, text: item.text + delta.text } : item,
-    );
-    this.page.set(session, { ...snapshot, currentTurn: { ...turn, items } });
   }
 
   /** Only a crash, a cut-off turn or a sign-out may cost a message that nobody cancelled. */
@@ -362,11 +443,15 @@ export class World implements Clock {
       this.fail('a message was given up without need');
   }
 
-  #note({ event, runtimeInstanceId, intent }: DiagnosticRecord): void {
+  #note({ event, runtimeInstanceId, intent, operationId }: DiagnosticRecord): void {
+    if (event === 'input.queued') this.#queued.push(String(operationId));
     if (event === 'runtime.stop_intent.changed') this.intents.set(String(runtimeInstanceId), intent);
   }
 }
 
-export const sessionOf = (nativeSessionId: string): SessionRef => ({ vendorType: 'claude_code', nativeSessionId });
+export const sessionOf = (nativeSessionId: string): SessionRef => ({
+  vendorType: nativeSessionId === 'b' ? 'codex' : 'claude_code',
+  nativeSessionId,
+});
 
 export const bareTurn = (turnId: string): UnifiedTurn => ({ turnId, status: 'running', itemsView: 'full', items: [] });
