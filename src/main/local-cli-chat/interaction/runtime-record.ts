@@ -126,6 +126,8 @@ export class SessionRuntimeRecord
   #features: readonly RuntimeFeature[] = [];
   #link?: AgentLink;
   #sessionHash?: string;
+  /** The agent itself has told of the end of a turn. */
+  #hasEndedTurn = false;
   #unbindPrompts = (): void => {};
   /** Collects the events of what the agent is just saying. */
   #caused?: UnifiedEvent[];
@@ -271,6 +273,20 @@ export class SessionRuntimeRecord
   // ---- One process after the other ----
 
   async launch(caller?: Caller): Promise<AgentLink> {
+    const isNew = this.#nativeSessionId === undefined;
+    if (!this.started) return this.#launch(isNew ? 'start' : 'resume', caller);
+    if (!isNew || this.vendorType !== 'claude_code' || this.#hasEndedTurn) return this.#launch('resume', caller);
+    // Claude Code keeps nothing of a new session until a moment into its first turn, and then there is nothing to resume.
+    if (!this.snapshot.currentTurn) return this.#launch('start', caller);
+    try {
+      return await this.#launch('resume', caller);
+    } catch (failure) {
+      // It refuses to start a session that it has kept.
+      return this.#launch('start', caller).catch(() => Promise.reject(failure as Error));
+    }
+  }
+
+  async #launch(operation: RuntimeLaunchRequest['operation'], caller?: Caller): Promise<AgentLink> {
     const isOver = this.released || (this.started && this.persistenceMode === 'ephemeral');
     if (isOver) throw new SessionExecutionError('native_session_missing');
     const { executablePath, registrationId } = this.#host.launchTarget(this.vendorType);
@@ -282,10 +298,11 @@ export class SessionRuntimeRecord
     try {
       const request = {
         ...this.#launchRequest(wanted),
+        operation,
         ...(executablePath !== undefined && { executablePath }),
         ...(caller?.operationId !== undefined && { diagnosticId: caller.operationId }),
       };
-      link.operation = request.operation;
+      link.operation = operation;
       link.runtime = await this.#host.launch(request, link.callbacks(), caller);
       if (registrationId !== undefined) this.cliRegistrationId = registrationId;
       return link;
@@ -335,15 +352,11 @@ export class SessionRuntimeRecord
     this.#features = this.#host.features.map((follow) => follow(this));
   }
 
-  #launchRequest({ selection, mcp }: ProcessConfiguration): RuntimeLaunchRequest {
+  #launchRequest({ selection, mcp }: ProcessConfiguration): Omit<RuntimeLaunchRequest, 'operation'> {
     const nativeSessionId = this.started ? this.session.nativeSessionId : this.#nativeSessionId;
-    // Claude Code keeps nothing of a new session before its first turn, so there is nothing to resume.
-    const isUnused = this.#nativeSessionId === undefined && this.started && !this.snapshot.currentTurn;
-    const isNew = nativeSessionId === undefined || (isUnused && this.vendorType === 'claude_code');
     const { supplierId, modelId, requestedReasoningEffort } = selection;
     return {
       vendorType: this.vendorType,
-      operation: isNew ? 'start' : 'resume',
       ...(nativeSessionId !== undefined && { nativeSessionId }),
       persistenceMode: this.persistenceMode,
       supplierId,
@@ -449,7 +462,9 @@ export class SessionRuntimeRecord
       if (entering && feature.before) entering = feature.before(entering);
     }
     if (entering) this.queue.applyRuntimeInput(entering, this.#keepsQueued);
-    if (input.type === 'turn.completed') this.#host.catchUp(this);
+    if (input.type !== 'turn.completed') return;
+    this.#hasEndedTurn = true;
+    this.#host.catchUp(this);
   }
 
   /** A stop that the host made costs waiting messages only together with a turn that the user cancelled. */

@@ -6,7 +6,7 @@ import type { TurnStatus } from '#shared-types/local-cli-chat/turns.ts';
 import type { DispatchOutcome } from './native-runtime.ts';
 import type { MessageOwner } from './ports.ts';
 import type { SessionExecutionOptions } from './session-execution-controller.ts';
-import type { FakeAgent } from './testing/fake-agent.ts';
+import { FakeAgent } from './testing/fake-agent.ts';
 import { liveSessions, newDraft, storedSession } from './testing/surroundings.ts';
 
 const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session' };
@@ -298,6 +298,27 @@ it('leaves no agent behind when the first message of a draft is refused', async 
   await settled();
   expect(live.agents.map(({ alive }) => alive)).toEqual([false]);
   expect(live.controller.getRuntimes()).toEqual([]);
+});
+
+it('begins a new session again when its agent died before it had kept anything', async () => {
+  const agents: FakeAgent[] = [];
+  const { controller } = liveSessions({
+    runtimeFactory: {
+      async start(request, callbacks) {
+        if (request.operation === 'resume') throw new Error('No conversation found');
+        return agents[agents.push(new FakeAgent(request, callbacks)) - 1]!;
+      },
+    },
+  });
+  await controller.submitMessage(message('first', { draftId: 'draft' }), windowOwner);
+  const { session: begun } = agents[0]!;
+  const submit = (operationId: string) => controller.submitMessage(message(operationId, { session: begun }), 1);
+  agents[0]!.exit();
+  expect(await submit('second')).toMatchObject({ data: { status: 'accepted', session: begun } });
+
+  endTurn(agents[1]!, 'second', 'completed');
+  agents[1]!.exit();
+  expect(await submit('third')).toMatchObject({ ok: false });
 });
 
 it('follows the account in its permission mode, except where a paired browser has chosen one for its chat', async () => {

@@ -71,7 +71,8 @@ export class HeldAgent extends FakeAgent {
 
   /** Asked in every round in which the process is brought in line. */
   get mcpStartup(): undefined {
-    return void this.#world.countRound();
+    this.#world.countRound();
+    return undefined;
   }
 
   override sendNative({ operationId }: { operationId: string }, mode: PermissionMode): Promise<DispatchOutcome> {
