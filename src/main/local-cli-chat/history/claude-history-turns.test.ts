@@ -162,6 +162,11 @@ describe('what begins a turn', () => {
       ['ask: completed human [user_message, final answer]', 'n: completed task_notification [final answer]'],
     ],
     [
+      'a notice after a failure',
+      [ask, refusal, user('n', notice), answer],
+      ['ask: failed human [user_message]', 'n: completed task_notification [final answer]'],
+    ],
+    [
       'what the host asked for itself',
       [ask, answer, user('c', cancelsTask), assistant('b', [text('Done')]), user('next', 'On')],
       ['ask: completed human [user_message, final answer]', 'next: completed human [user_message]'],

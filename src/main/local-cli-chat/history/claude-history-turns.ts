@@ -190,12 +190,11 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     if (kind === 'ignored_control') return;
     if (kind === 'visible_prompt') return this.#beginWithPrompt(record, historyTurnOrigin(record, 'human'));
     // The agent was told something while it worked on the turn.
-    if (kind === 'hidden_trigger' && this.#turn && !this.#turn.hasAnswer) return;
+    if (kind === 'hidden_trigger' && this.#turn?.awaitsAnswer) return;
     this.#close();
     const isNotification = isTaskNotificationPrompt(messageOf(record).content);
     const otherwise = isNotification ? 'task_notification' : 'unknown_native';
-    const origin = kind === 'scheduled' ? 'unknown_native' : historyTurnOrigin(record, otherwise);
-    this.#turn = this.#begin(record, { origin });
+    this.#turn = this.#begin(record, { origin: historyTurnOrigin(record, otherwise) });
   }
 
   /** Commands that Claude Code carries out itself, and what they say. */

@@ -20,6 +20,7 @@ const sessionWith = (digit: string) => {
 const tools = sessionWith('1');
 const compacted = sessionWith('2');
 const resumed = sessionWith('3');
+const scheduled = sessionWith('4');
 
 let home: string;
 let claudeMessages: ClaudeSdkMessageSource;
@@ -47,6 +48,7 @@ beforeAll(async () => {
   await writeFile(join(subagents, 'agent-a5ae3181d703f9eaa.meta.json'), JSON.stringify(calledBy));
   await copyFile(fixture('claude-compacted-twice.jsonl'), projectPath(`${compacted.nativeSessionId}.jsonl`));
   await copyFile(fixture('claude-resumed.jsonl'), projectPath(`${resumed.nativeSessionId}.jsonl`));
+  await copyFile(fixture('claude-scheduled.jsonl'), projectPath(`${scheduled.nativeSessionId}.jsonl`));
   claudeMessages = new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: home } });
   history = createDefaultHistoryOperations({
     homeDirectory: home,
@@ -124,6 +126,12 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
       'completed local_command | /compact | context_compaction | Compacted',
       'completed human | say: four | four',
     ]);
+  });
+
+  test('with each run of a scheduled prompt as a turn of its own', async () => {
+    const { turns, activitySummary } = await read(scheduled);
+    expect(turns.map(outline).slice(1)).toEqual(['completed scheduled | tick', 'completed scheduled | tick']);
+    expect(activitySummary?.backgroundTasks).toMatchObject([{ runCount: 2, lastRunStatus: 'completed' }]);
   });
 
   test('with the turn that was cut off before it was taken up again', async () => {

@@ -23,7 +23,7 @@ import {
   rebuildClaudeTranscript,
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
-import { ClaudeTranscript, uuidOf, withoutGaps } from './claude-transcript.ts';
+import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin } from './claude-transcript.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
 /** Every operation answers a list, which travels in pieces. */
@@ -83,7 +83,7 @@ async function materializeSessionMessages(
 ): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript }> {
   const stored: SessionStoreEntry[] = [];
   await importTranscript(sessionId, transcriptCapture(sessionId, stored), dir);
-  const entries = withoutGaps(stored.filter(isObject)) as SessionStoreEntry[];
+  const entries = withoutGaps(stored.filter(isObject).map(withScheduledOrigin)) as SessionStoreEntry[];
   const sessionStore = transcriptCapture(sessionId, entries);
   const transcript = new ClaudeTranscript(entries);
   const visible = await getSessionMessages(sessionId, { dir, includeSystemMessages: true, sessionStore });

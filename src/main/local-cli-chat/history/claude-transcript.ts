@@ -1,5 +1,6 @@
 /** The records of a stored Claude Code session: what kinds there are, and how they hang together. */
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
+import { scheduledOrigin } from '../adapters/unified/claude-inputs.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';
 
 /** The text, unless it is blank. */
@@ -179,6 +180,12 @@ function says(message: unknown, speaker: string, text: string): boolean {
 // ---- Prompts that waited while the agent was busy ----
 
 const specialOrigins = ['channel', 'peer', 'task-notification', 'coordinator', 'auto-continuation'];
+
+/** The prompt of a scheduled run is stored without an origin, under another name. */
+export const withScheduledOrigin = (record: JsonObject): JsonObject =>
+  record.type === 'user' && record.turnOrigin === 'scheduled' && record.origin === undefined
+    ? { ...record, origin: scheduledOrigin }
+    : record;
 
 /** Who wrote a prompt, if it was neither the user nor Claude Code itself. */
 function specialPromptOrigin({ origin, attachment }: JsonObject): JsonObject | undefined {

@@ -102,6 +102,14 @@ describe('the threads that Codex lists', () => {
     });
   });
 
+  test('are waited for while Codex holds the database', async () => {
+    createDatabase('state_5.sqlite', [thread('a')]);
+    const writer = databases.at(-1)!;
+    writer.exec('PRAGMA journal_mode = DELETE; BEGIN EXCLUSIVE');
+    setTimeout(() => writer.exec('COMMIT'), 500);
+    expect(await readIndex()).toMatchObject({ status: 'available', entries: [{ title: 'a' }] });
+  });
+
   test('a read that takes too long is ended', async () => {
     createDatabase('state_1.sqlite', []);
     const clock = { now: () => 0, after: (_ms: number, task: () => void) => (setImmediate(task), () => {}) };

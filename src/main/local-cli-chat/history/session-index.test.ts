@@ -63,6 +63,32 @@ describe('pages', () => {
     expect(seen).toHaveLength(500);
   });
 
+  test('sessions that arrive meanwhile never shift a page: the listing goes on as it was, or is refused', async () => {
+    const entries = Array.from({ length: 500 }, (_, index) => entry(`s${index}`, index));
+    const index = indexOf(entries);
+    const pageAfter = (cursor?: string) =>
+      index.listSessions({ scope: 'working_directory', workingDirectory: '/work/app', pageSize: 30, cursor });
+    const readAll = async (): Promise<string[]> => {
+      let page = dataOf(await pageAfter());
+      const seen = idsOf(page);
+      while (page.nextCursor) {
+        entries.push(entry(`s${entries.length}`, entries.length));
+        page = dataOf(await pageAfter(page.nextCursor));
+        seen.push(...idsOf(page));
+      }
+      return seen;
+    };
+    const latestFirst = () => idsOf({ items: entries.toReversed() });
+    const known = latestFirst();
+    expect(await readAll()).toEqual(known);
+
+    const { nextCursor } = dataOf(await pageAfter());
+    await index.reload();
+    expect(await pageAfter(nextCursor)).toEqual(refusal('invalid_cursor'));
+    const withNew = latestFirst();
+    expect(await readAll()).toEqual(withNew);
+  });
+
   test('a cursor is good for its own listing and snapshot alone', async () => {
     const entries = [entry('a', 1), entry('b', 2), entry('c', 3, `/long/${'x'.repeat(400)}`), entry('d', 4, '/other')];
     const index = indexOf(entries);

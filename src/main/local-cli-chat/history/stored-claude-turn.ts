@@ -127,6 +127,11 @@ export class StoredClaudeTurn {
     return [...this.#items.values()].some(isMainAnswer);
   }
 
+  /** It has neither been answered, nor stopped, nor has it failed. */
+  get awaitsAnswer(): boolean {
+    return !this.hasAnswer && this.#status !== 'cancelled' && this.#errorDetails.length === 0;
+  }
+
   get hasOnlyUserMessages(): boolean {
     return [...this.#items.values()].every(({ type }) => type === 'user_message');
   }

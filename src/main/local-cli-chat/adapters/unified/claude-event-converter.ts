@@ -3,9 +3,9 @@ import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
-import type { ClaudeEventOf, ClaudeNativeEvent, ClaudeNativeOrigin } from '../claude/claude-events.ts';
+import type { ClaudeEventOf, ClaudeNativeEvent } from '../claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
-import { claudeTurnOrigin, itemCompleted, streamContradiction, turnEvidence, turnStarted } from './claude-inputs.ts';
+import { claudeTurnOrigin, itemCompleted, scheduledOrigin, streamContradiction, turnEvidence, turnStarted } from './claude-inputs.ts';
 import { ClaudeFileTracker } from './claude-file-tracker.ts';
 import { ClaudeInteractionItems } from './claude-interaction-items.ts';
 import {
@@ -434,8 +434,6 @@ export class ClaudeEventConverter {
     return [itemCompleted({ itemId, turnId, status: 'completed', type: 'unsupported', nativeType })];
   }
 }
-
-const scheduledOrigin: ClaudeNativeOrigin = { kind: 'task-notification', subkind: 'scheduled-trigger' };
 
 const lineOf = (event: ClaudeNativeEvent): JsonObject => ('event' in event && isObject(event.event) ? event.event : {});
 

@@ -36,6 +36,8 @@ export const streamContradiction = (what: string, turnId?: string): ConvertedInp
   error: vendorUnavailableError(`Claude ${what}`),
 });
 
+export const scheduledOrigin: ClaudeNativeOrigin = { kind: 'task-notification', subkind: 'scheduled-trigger' };
+
 const originOfKind: Readonly<Record<ClaudeNativeOrigin['kind'], TurnOrigin>> = {
   human: 'human',
   channel: 'channel',
