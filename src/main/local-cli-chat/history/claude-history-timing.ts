@@ -1,6 +1,5 @@
 /** Which times of a stored session can be believed, and how long its turns took. */
 import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
-import { countIn } from '../adapters/unified/native-values.ts';
 import { type ClaudeTranscript, isMainChain, parentOf, timeOfRecord, uuidOf, wordsIn } from './claude-transcript.ts';
 
 const UNTRUSTED_TIMESTAMP = '__varluneUntrustedHistoryTimestamp';
@@ -11,8 +10,6 @@ export const isUntrustedHistoryTimestamp = (record: JsonObject): boolean => reco
 
 /** The answer that ended the turn of which this record tells the duration. */
 export const durationAssistantUuid = (record: JsonObject): string | undefined => wordsIn(record[DURATION_ASSISTANT]);
-
-export const nonNegativeDurationMs = countIn;
 
 export function annotateClaudeHistoryTiming(list: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const isTitled = (record: JsonObject): boolean => record.type === 'custom-title' && uuidOf(record) !== undefined;
@@ -52,7 +49,7 @@ export function turnDurationOwner(duration: JsonObject, transcript: ClaudeTransc
 }
 
 /** What Claude Code writes between an answer and the end of its turn. */
-export const isBesideAnswer = (record: JsonObject): boolean =>
+const isBesideAnswer = (record: JsonObject): boolean =>
   isPlainAttachment(record) || (record.type === 'system' && record.subtype === 'stop_hook_summary');
 
 export const isPlainAttachment = ({ type, attachment }: JsonObject): boolean =>

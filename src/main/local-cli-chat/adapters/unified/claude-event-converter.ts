@@ -5,7 +5,14 @@ import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-cha
 import { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
 import type { ClaudeEventOf, ClaudeNativeEvent } from '../claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
-import { claudeTurnOrigin, itemCompleted, scheduledOrigin, streamContradiction, turnEvidence, turnStarted } from './claude-inputs.ts';
+import {
+  claudeTurnOrigin,
+  itemCompleted,
+  scheduledOrigin,
+  streamContradiction,
+  turnEvidence,
+  turnStarted,
+} from './claude-inputs.ts';
 import { ClaudeFileTracker } from './claude-file-tracker.ts';
 import { ClaudeInteractionItems } from './claude-interaction-items.ts';
 import {

@@ -58,11 +58,6 @@ export class ClaudeMessageBlockLedger {
     this.#streamed.delete(messageId);
   }
 
-  clear(): void {
-    this.#messages.clear();
-    this.#streamed.clear();
-  }
-
   #blocksOf(messageId: string): Map<number, JsonObject> {
     const blocks = this.#messages.get(messageId) ?? new Map<number, JsonObject>();
     this.#messages.set(messageId, blocks);

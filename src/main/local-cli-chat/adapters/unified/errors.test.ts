@@ -116,6 +116,11 @@ test.each([
   ['?api_key=abc&x=1', '?api_key=[redacted]&x=1'],
   ['{"api_key":"a b","x":1}', '{"api_key":[redacted],"x":1}'],
   ['{\\"client_secret\\":\\"abc\\"}', '{\\"client_secret\\":[redacted]}'],
+  [
+    'Incorrect API key provided: 0f3a9c.Zk81LmQ2xYt7Vw. Find yours',
+    'Incorrect API key provided: [redacted]. Find yours',
+  ],
+  ['The key has no access to claude-sonnet-4-5-20250929', 'The key has no access to claude-sonnet-4-5-20250929'],
   ['x-api-key: abc', 'x-api-key: [redacted]'],
   ['http://ada:pw@host/x', 'https://[redacted]@host/x'],
   ['input token count exceeds 5', 'input token count exceeds 5'],

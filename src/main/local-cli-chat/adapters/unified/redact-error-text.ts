@@ -11,6 +11,8 @@ const rules: readonly (readonly [RegExp, string])[] = [
     /((?:api[_-]?key|token|password|secret)\\?["']?[ \t]*[:=][ \t]*)(?:\\?"[^"\\]*\\?"?|'[^']*'?|[^\s&]+)/gi,
     `$1${HIDDEN}`,
   ],
+  // Keys of other providers have no form of their own, but are named where they are repeated.
+  [/(\b(?:key|token)(?: provided| is)?:? \\?["'`]?)[\w+/=*-][\w.+/=*-]{14,}[\w=*]/gi, `$1${HIDDEN}`],
   [/https?:\/\/[^/\s:@]+:[^/\s@]+@/gi, `https://${HIDDEN}@`],
 ];
 
