@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { estimateTokens } from './content.ts';
+import { parseJson } from './failures.ts';
 import type {
   AnswerBlock,
   AnswerEvent,
@@ -12,12 +13,27 @@ import type {
 
 const identifier = (prefix: string): string => `${prefix}_${randomUUID().replaceAll('-', '')}`;
 
-/** Writes one answer as the events of the Messages protocol: one block after another, each closed before the next. */
+/** A call of a tool, with as much of its input as has come. */
+export interface ToolCall {
+  readonly id: string | undefined;
+  readonly name: string;
+  input: string;
+}
+
+/**
+ * Writes one answer as the events of the Messages protocol: one block after another, each closed before the next.
+ * Providers may write several at once; what comes in the middle of a tool's input waits for the end of the answer.
+ */
 export class Answer {
   #index = 0;
   #open: AnswerBlock['type'] | undefined;
   #signature = '';
-  #calledTool = false;
+  /** The call that was begun last. */
+  #call: ToolCall | undefined;
+  readonly #waitingCalls: ToolCall[] = [];
+  #waitingText = '';
+  /** Some providers number their calls anew in each answer, and Claude Code drops a call whose id it knows. */
+  readonly #callIds = new Set<string>();
   #hasEnded = false;
 
   get hasEnded(): boolean {
@@ -25,6 +41,10 @@ export class Answer {
   }
 
   *start(request: MessagesRequest): Generator<AnswerEvent> {
+    for (const { content } of request.messages) {
+      if (typeof content === 'string') continue;
+      for (const block of content) if (block.type === 'tool_use') this.#callIds.add(block.id);
+    }
     const message: AnswerMessage = {
       id: identifier('msg'),
       type: 'message',
@@ -40,13 +60,14 @@ export class Answer {
 
   *text(text: string): Generator<AnswerEvent> {
     if (text === '') return;
+    if (this.#isWithinCall || this.#waitingText) return void (this.#waitingText += text);
     if (this.#open !== 'text') yield* this.#begin({ type: 'text', text: '' });
     yield this.#delta({ type: 'text_delta', text });
   }
 
   /** The signature is what comes back with this reasoning in later requests. */
   *thinking(thinking: string, signature = ''): Generator<AnswerEvent> {
-    if (thinking === '') return;
+    if (thinking === '' || this.#isWithinCall) return;
     if (this.#open !== 'thinking') yield* this.#begin({ type: 'thinking', thinking: '', signature: '' });
     this.#signature = signature;
     yield this.#delta({ type: 'thinking_delta', thinking });
@@ -59,13 +80,15 @@ export class Answer {
     yield* this.close();
   }
 
-  *tool(id: string | undefined, name: string): Generator<AnswerEvent> {
-    this.#calledTool = true;
-    yield* this.#begin({ type: 'tool_use', id: id || identifier('toolu'), name, input: {} });
+  *tool(call: ToolCall): Generator<AnswerEvent> {
+    if (this.#isWithinCall || this.#waitingCalls.length > 0) this.#waitingCalls.push(call);
+    else yield* this.#beginCall(call);
   }
 
-  *toolInput(json: string): Generator<AnswerEvent> {
-    if (json !== '') yield this.#delta({ type: 'input_json_delta', partial_json: json });
+  *toolInput(call: ToolCall, json: string): Generator<AnswerEvent> {
+    call.input += json;
+    const isOpen = call === this.#call && this.#open === 'tool_use';
+    if (isOpen && json !== '') yield this.#delta({ type: 'input_json_delta', partial_json: json });
   }
 
   *close(): Generator<AnswerEvent> {
@@ -80,10 +103,27 @@ export class Answer {
   *end(reason: StopReason, usage: Usage): Generator<AnswerEvent> {
     if (this.#hasEnded) return;
     this.#hasEnded = true;
+    for (const call of this.#waitingCalls) yield* this.#beginCall(call);
     yield* this.close();
-    const stop_reason = reason === 'end_turn' && this.#calledTool ? 'tool_use' : reason;
+    const text = this.#waitingText.trim();
+    this.#waitingText = '';
+    yield* this.text(text);
+    yield* this.close();
+    const stop_reason = reason === 'end_turn' && this.#call ? 'tool_use' : reason;
     yield { type: 'message_delta', delta: { stop_reason, stop_sequence: null }, usage };
     yield { type: 'message_stop' };
+  }
+
+  get #isWithinCall(): boolean {
+    return this.#open === 'tool_use' && parseJson(this.#call!.input) === undefined;
+  }
+
+  *#beginCall(call: ToolCall): Generator<AnswerEvent> {
+    const id = call.id && !this.#callIds.has(call.id) ? call.id : identifier('toolu');
+    this.#callIds.add(id);
+    this.#call = call;
+    yield* this.#begin({ type: 'tool_use', id, name: call.name, input: {} });
+    if (call.input) yield this.#delta({ type: 'input_json_delta', partial_json: call.input });
   }
 
   *#begin(content_block: AnswerBlock): Generator<AnswerEvent> {
@@ -98,11 +138,11 @@ export class Answer {
 }
 
 /** Providers count cached input as part of the input, the Messages protocol counts it apart. */
-export const usageOf = ({ input = 0, cached = 0, output = 0 }): Usage => ({
-  input_tokens: Math.max(input - cached, 0),
-  cache_read_input_tokens: cached,
+export const usageOf = ({ input, cached, output }: Partial<Record<'input' | 'cached' | 'output', number | null>>): Usage => ({
+  input_tokens: Math.max((input ?? 0) - (cached ?? 0), 0),
+  cache_read_input_tokens: cached ?? 0,
   cache_creation_input_tokens: 0,
-  output_tokens: output,
+  output_tokens: output ?? 0,
 });
 
 /** The answer in one piece, for callers that did not ask for a stream. */

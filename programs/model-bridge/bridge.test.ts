@@ -153,6 +153,14 @@ test('a connection that breaks in the middle of an answer ends it as a failure',
   expect(answer.trimEnd().split('\n\n').at(-1)).toMatch(/^event: error\n.*varlune_bridge:bridge_upstream_unavailable/);
 });
 
+test('a failure in the middle of an answer keeps its kind and loses the key', async () => {
+  const error = { code: 'rate_limit_exceeded', message: `Too much for ${KEY}` };
+  const { ask } = await start((response) =>
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).end(`data: ${JSON.stringify({ error })}\n\n`),
+  );
+  expect(await (await ask()).text()).toMatch(/varlune_bridge:rate_limit_exceeded: .*Too much for \[redacted\]/);
+});
+
 test('what a provider does not take is left out, and stays out', async () => {
   const asked: string[][] = [];
   const { ask } = await start((response, { body }) => {

@@ -1,4 +1,4 @@
-import { Answer, usageOf } from './answer.ts';
+import { Answer, type ToolCall, usageOf } from './answer.ts';
 import type { Body } from './concessions.ts';
 import {
   effortOf,
@@ -11,7 +11,7 @@ import {
   shortToolName,
   toolNameReader,
 } from './content.ts';
-import { BridgeFailure, readRefusal, upstreamFailure } from './failures.ts';
+import { BridgeFailure, failureInStream } from './failures.ts';
 import type { AnswerEvent, Block, MessagesRequest, StopReason } from './messages.ts';
 import { openReasoning, sealReasoning } from './reasoning.ts';
 
@@ -152,7 +152,7 @@ export async function* chatCompletionsAnswer(
 ): AsyncGenerator<AnswerEvent> {
   const answer = new Answer();
   const toolName = toolNameReader(request);
-  let call: { index?: number; id?: string } | undefined;
+  const calls = new Map<number | undefined, ToolCall>();
   let finish: string | undefined;
   let usage = usageOf({});
   const end = () => answer.end(STOP_REASONS[(finish ??= 'stop')] ?? 'end_turn', usage);
@@ -164,7 +164,7 @@ export async function* chatCompletionsAnswer(
       continue;
     }
     const chunk = JSON.parse(event) as ChatChunk;
-    if (chunk.error) throw upstreamFailure(500, readRefusal(event));
+    if (chunk.error) throw failureInStream(event);
     if (chunk.usage) {
       const { prompt_tokens: input, completion_tokens: output, prompt_tokens_details: details } = chunk.usage;
       usage = usageOf({ input, output, cached: details?.cached_tokens });
@@ -178,13 +178,15 @@ export async function* chatCompletionsAnswer(
     if (reasoning) yield* answer.thinking(reasoning, sealReasoning(endpoint, member));
     yield* answer.text(delta.content ?? '');
     for (const { index, id, function: called } of delta.tool_calls ?? []) {
+      let call = calls.get(index);
       // Some providers number every call 0, others give every piece an id.
-      if (!call || index !== call.index || (called?.name && id && id !== call.id)) {
+      if (!call || (called?.name && id && id !== call.id)) {
         if (!called?.name) throw new BridgeFailure('bridge_conversion_failed', 'The provider mixed up its tool calls.');
-        call = { index, id };
-        yield* answer.tool(id, toolName(called.name));
+        call = { id, name: toolName(called.name), input: '' };
+        calls.set(index, call);
+        yield* answer.tool(call);
       }
-      yield* answer.toolInput(called?.arguments ?? '');
+      yield* answer.toolInput(call, called?.arguments ?? '');
     }
   }
   if (!finish) throw new BridgeFailure('bridge_upstream_unavailable', 'The provider broke off its answer.');

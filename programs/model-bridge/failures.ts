@@ -20,6 +20,7 @@ interface FailureOptions {
 /** Claude Code would try for minutes, also where waiting mends nothing. */
 export const NOT_AGAIN = { headers: { 'x-should-retry': 'false' } };
 
+const SHORTEST_KEY = 8;
 const DEFAULT_STATUS: Partial<Record<FailureCode, number>> = {
   bridge_upstream_unavailable: 502,
   bridge_response_too_large: 502,
@@ -50,6 +51,12 @@ export class BridgeFailure extends Error {
     this.status = status ?? DEFAULT_STATUS[code] ?? 400;
     this.headers = headers;
     this.#unmarked = unmarked;
+  }
+
+  /** Providers like to repeat the key that they refuse. Local ones take any short word for a key, which is no secret. */
+  hide(key: string): this {
+    if (key.length >= SHORTEST_KEY) this.message = this.message.replaceAll(key, '[redacted]');
+    return this;
   }
 
   /** The answer of the Messages protocol, with the mark that tells the host what failed. */
@@ -96,6 +103,19 @@ export function upstreamFailure(status: number, refusal: Refusal, headers: Recor
   return new BridgeFailure(failureCode, message, { status, ...(isFinal ? NOT_AGAIN : { headers }) });
 }
 
+const STATUS_OF_CODE: Record<string, number> = {
+  rate_limit_exceeded: 429,
+  insufficient_quota: 429,
+  context_length_exceeded: 400,
+  invalid_prompt: 400,
+};
+
+/** A failure in the middle of a stream comes without a status. */
+export function failureInStream(event: string): BridgeFailure {
+  const refusal = readRefusal(event);
+  return upstreamFailure(STATUS_OF_CODE[refusal.code ?? ''] ?? 500, refusal);
+}
+
 function codeOfStatus(status: number): FailureCode {
   if (status >= 401 && status <= 403) return 'upstream_authentication_failed';
   if (status === 404) return 'upstream_model_unavailable';
@@ -106,7 +126,7 @@ function codeOfStatus(status: number): FailureCode {
 export const recordOf = (value: unknown): Record<string, unknown> | undefined =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : undefined;
 
-function parseJson(text: string): unknown {
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

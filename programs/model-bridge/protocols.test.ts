@@ -148,6 +148,43 @@ test.each(Object.entries(STREAMS))('an answer of %s comes back as blocks', async
   });
 });
 
+test.each([
+  [
+    chatCompletionsAnswer,
+    [
+      calls({ index: 0, id: 'same', function: { name: 'Read', arguments: '{"a":' } }),
+      calls({ index: 1, id: 'same', function: { name: 'Write', arguments: '{"b":' } }),
+      chunk({ content: 'Both.' }),
+      calls({ index: 0, function: { arguments: '1}' } }),
+      calls({ index: 1, function: { arguments: '2}' } }),
+      { ...chunk({}, 'tool_calls'), usage: { prompt_tokens: 5, prompt_tokens_details: { cached_tokens: null } } },
+    ],
+  ],
+  [
+    responsesAnswer,
+    [
+      ...['Read', 'Write'].map((name, output_index) => ({
+        type: 'response.output_item.added',
+        output_index,
+        item: { type: 'function_call', call_id: 'same', name },
+      })),
+      { type: 'response.function_call_arguments.delta', output_index: 1, delta: '{"b":2}' },
+      { type: 'response.output_text.delta', output_index: 2, delta: 'Both.' },
+      { type: 'response.function_call_arguments.delta', output_index: 0, delta: '{"a":1}' },
+      { type: 'response.completed', response: { usage: { input_tokens: 5, output_tokens: null } } },
+    ],
+  ],
+])('calls that are written at once, under an id that was there before, are told apart (%o)', async (answer, events) => {
+  const earlier = { role: 'assistant' as const, content: [{ type: 'tool_use' as const, id: 'same', name: 'Read', input: {} }] };
+  const message = await wholeMessage(answer(streamOf(events), { ...request, messages: [earlier] }, endpoint));
+  expect(message).toMatchObject({
+    content: [{ name: 'Read', input: { a: 1 } }, { name: 'Write', input: { b: 2 } }, { text: 'Both.' }],
+    stop_reason: 'tool_use',
+    usage: { input_tokens: 5, cache_read_input_tokens: 0, output_tokens: 0 },
+  });
+  expect(new Set(['same', ...message!.content.flatMap((block) => ('id' in block ? [block.id] : []))]).size).toBe(3);
+});
+
 test('reasoning goes back to the provider that gave it, and to no other', async () => {
   const later = async ({ answer, events }: (typeof STREAMS)['Responses' | 'Chat Completions']) => {
     const { content } = (await wholeMessage(answer(streamOf(events), request, endpoint))) as AnswerMessage;

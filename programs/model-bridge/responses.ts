@@ -1,4 +1,4 @@
-import { Answer, usageOf } from './answer.ts';
+import { Answer, type ToolCall, usageOf } from './answer.ts';
 import type { Body } from './concessions.ts';
 import {
   effortOf,
@@ -11,7 +11,7 @@ import {
   shortToolName,
   toolNameReader,
 } from './content.ts';
-import { BridgeFailure, readRefusal, upstreamFailure } from './failures.ts';
+import { BridgeFailure, failureInStream } from './failures.ts';
 import type { AnswerEvent, Block, Message, MessagesRequest } from './messages.ts';
 import { openReasoning, sealReasoning } from './reasoning.ts';
 
@@ -99,6 +99,7 @@ function reasoningItem(encrypted_content: string | undefined, text: string): obj
 interface ResponsesEvent {
   type: string;
   delta?: string;
+  output_index?: number;
   summary_index?: number;
   item?: { type: string; call_id?: string; name?: string; arguments?: string; encrypted_content?: string | null };
   response?: {
@@ -119,22 +120,22 @@ export async function* responsesAnswer(
 ): AsyncGenerator<AnswerEvent> {
   const answer = new Answer();
   const toolName = toolNameReader(request);
-  let hasArguments = false;
+  const calls = new Map<number | undefined, ToolCall>();
 
   yield* answer.start(request);
   for await (const text of events) {
     if (text === '[DONE]') continue;
     const event = JSON.parse(text) as ResponsesEvent;
-    const { type, delta = '', item, response } = event;
+    const { type, delta = '', item, response, output_index: index } = event;
+    const call = calls.get(index);
     switch (type) {
       case 'response.output_item.added':
         if (item?.type !== 'function_call') break;
-        hasArguments = false;
-        yield* answer.tool(item.call_id, toolName(item.name ?? ''));
+        calls.set(index, { id: item.call_id, name: toolName(item.name ?? ''), input: '' });
+        yield* answer.tool(calls.get(index)!);
         break;
       case 'response.function_call_arguments.delta':
-        hasArguments = true;
-        yield* answer.toolInput(delta);
+        if (call) yield* answer.toolInput(call, delta);
         break;
       case 'response.output_text.delta':
       case 'response.refusal.delta':
@@ -148,7 +149,7 @@ export async function* responsesAnswer(
         yield* answer.thinking(delta);
         break;
       case 'response.output_item.done':
-        if (item?.type === 'function_call' && !hasArguments) yield* answer.toolInput(item.arguments ?? '');
+        if (item?.type === 'function_call' && call?.input === '') yield* answer.toolInput(call, item.arguments ?? '');
         if (item?.type === 'reasoning' && item.encrypted_content) {
           yield* answer.seal(sealReasoning(endpoint, item.encrypted_content));
         }
@@ -162,21 +163,9 @@ export async function* responsesAnswer(
         break;
       }
       case 'response.failed':
-      case 'error': {
-        const refusal = readRefusal(JSON.stringify(response ?? event));
-        throw upstreamFailure(statusOf(refusal.code), refusal);
-      }
+      case 'error':
+        throw failureInStream(JSON.stringify(response ?? event));
     }
   }
   if (!answer.hasEnded) throw new BridgeFailure('bridge_upstream_unavailable', 'The provider broke off its answer.');
 }
-
-const STATUS_OF_CODE: Record<string, number> = {
-  rate_limit_exceeded: 429,
-  insufficient_quota: 429,
-  context_length_exceeded: 400,
-  invalid_prompt: 400,
-};
-
-/** A failure in the middle of a stream comes without a status. */
-const statusOf = (code = ''): number => STATUS_OF_CODE[code] ?? 500;

@@ -9,7 +9,7 @@ import { readEvents } from './event-stream.ts';
 import { BridgeFailure, NOT_AGAIN } from './failures.ts';
 import type { AnswerEvent, MessagesRequest } from './messages.ts';
 import { responsesAnswer, responsesBody } from './responses.ts';
-import { connectionFailure, readRoute, type Route, textHeader, Upstream } from './upstream.ts';
+import { connectionFailure, keyOf, readRoute, type Route, textHeader, Upstream } from './upstream.ts';
 
 interface Protocol {
   body(request: MessagesRequest, endpoint: string): Body;
@@ -50,7 +50,7 @@ export function createBridge({ log = () => {} }: BridgeOptions = {}): Server {
       return sendJson(response, 404, { type: 'error', error: { type: 'not_found_error', message: 'Not found' } });
     route(request, response).catch((error: unknown) => {
       if (response.destroyed || response.writableEnded) return; // The caller has gone, or has all it wanted.
-      const failure = failureOf(error);
+      const failure = failureOf(error).hide(keyOf(request.headers));
       log(describe(request, failure));
       if (response.headersSent) response.end(eventText(failure.body));
       else sendJson(response, failure.status, failure.body, failure.headers);

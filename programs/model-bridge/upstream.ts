@@ -18,13 +18,15 @@ const LIST_MAXIMUM_BYTES = 16 * 1024 * 1024;
 export function readRoute(headers: IncomingHttpHeaders): Route {
   const endpoint = textHeader(headers, 'x-varlune-upstream-endpoint');
   const protocol = textHeader(headers, 'x-varlune-upstream-protocol');
-  const apiKey = textHeader(headers, 'x-api-key') || textHeader(headers, 'authorization').replace(/^Bearer\s+/i, '');
   const url = URL.parse(endpoint);
   if (!url || !['http:', 'https:'].includes(url.protocol) || url.username || url.password) {
     throw new BridgeFailure('bridge_route_invalid', 'The request names no usable provider endpoint.');
   }
-  return { endpoint, protocol, apiKey };
+  return { endpoint, protocol, apiKey: keyOf(headers) };
 }
+
+export const keyOf = (headers: IncomingHttpHeaders): string =>
+  textHeader(headers, 'x-api-key') || textHeader(headers, 'authorization').replace(/^Bearer\s+/i, '');
 
 export const textHeader = (headers: IncomingHttpHeaders, name: string): string => String(headers[name] ?? '').trim();
 
@@ -45,7 +47,7 @@ export class Upstream {
       const isStream = String(headers['content-type']).includes('event-stream');
       if (statusCode === 200 && isStream) return answer;
 
-      const refusal = readRefusal(hideKey(await readStart(answer), route.apiKey));
+      const refusal = readRefusal(await readStart(answer));
       if (statusCode < 400) {
         const message = refusal.message || 'The provider did not answer a stream.';
         throw new BridgeFailure('bridge_conversion_failed', message, { status: 502, ...NOT_AGAIN });
@@ -60,7 +62,7 @@ export class Upstream {
   async listModels(route: Route, signal: AbortSignal): Promise<{ id: string; created?: number }[]> {
     const endpoint = route.endpoint.replace(/\/(chat\/completions|responses)\/?(?=\?|$)/, '/models');
     const { statusCode, headers, body } = await this.#send('GET', { ...route, endpoint }, signal);
-    const text = hideKey(await readStart(body, LIST_MAXIMUM_BYTES), route.apiKey);
+    const text = await readStart(body, LIST_MAXIMUM_BYTES);
     if (statusCode !== 200) throw upstreamFailure(statusCode, readRefusal(text), waitingTime(headers));
     const { data = [] } = JSON.parse(text) as { data?: { id: string; created?: number }[] };
     return data;
@@ -100,9 +102,6 @@ async function readStart(body: AsyncIterable<Buffer>, maximum = REFUSAL_MAXIMUM_
   }
   return Buffer.concat(chunks).toString('utf8');
 }
-
-/** Providers like to repeat the key that they refuse. */
-const hideKey = (text: string, key: string): string => (key ? text.replaceAll(key, '[redacted]') : text);
 
 const waitingTime = (headers: IncomingHttpHeaders): Record<string, string> =>
   Object.fromEntries(
