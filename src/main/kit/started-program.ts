@@ -14,6 +14,8 @@ const CLOSE_MS = 5000;
 const KILL_MS = 5000;
 /** Somebody may have inherited its pipes and keep them open. */
 const OUTPUT_AFTER_EXIT_MS = 1000;
+/** The waits between the looks at a program that has fallen silent; a shell may take a while to start. */
+const LOOK_WAITS_MS = [500, 1500, 6000];
 
 /** A program that runs for a while, with everything that it starts itself. */
 export class StartedProgram {
@@ -31,6 +33,7 @@ export class StartedProgram {
     endWithThisProgram(child);
     this.child = child;
     this.#clock = clock;
+    endCommandsWith(child);
     this.ended = new Promise((resolve) => {
       child.on('error', (error) => {
         if (child.pid === undefined) resolve({ exitCode: null, signal: null, error });
@@ -74,4 +77,36 @@ export class StartedProgram {
       for (const group of groups) signalTree(group, 'SIGKILL');
     }
   }
+}
+
+/**
+ * Once an agent has crashed, nobody knows any more which commands were its own, so they are noted beforehand. It tells
+ * of each one that it starts and of each one that ends, and is silent in between.
+ */
+function endCommandsWith(child: ChildProcessWithoutNullStreams): void {
+  const { pid } = child;
+  if (pid === undefined) return;
+  let groups: number[] = [];
+  let looks = 0;
+  let timer: NodeJS.Timeout | undefined;
+  const isRunning = (): boolean => child.exitCode === null && child.signalCode === null;
+
+  const lookLater = (): void => {
+    clearTimeout(timer);
+    const wait = LOOK_WAITS_MS[looks];
+    if (wait !== undefined && isRunning()) timer = setTimeout(() => void look(), wait).unref();
+  };
+  const look = async (): Promise<void> => {
+    looks++;
+    lookLater();
+    groups = await groupsBelow(pid);
+  };
+  child.stdout.on('data', () => {
+    looks = 0;
+    lookLater();
+  });
+  child.once('exit', () => {
+    clearTimeout(timer);
+    for (const group of groups) signalTree(group, 'SIGKILL');
+  });
 }
