@@ -35,7 +35,9 @@ export async function startModels({ port, script }: { port?: number; script?: st
   const failures = new Map<string, number>();
 
   const answerTo = (question: Question): Answer => {
-    const script = isScript(question.typed) ? question.typed : playedScript;
+    // Through the model bridge a message that got no answer comes once more, in front of the next one.
+    const newest = question.typed.split(/\n{2,}/).at(-1)!;
+    const script = [newest, question.typed].find(isScript) ?? playedScript;
     return answerToAgent(question) ?? (script ? play(script, question) : friendlyAnswer(question));
   };
 

@@ -89,7 +89,7 @@ export function openAiFailure(status: number, message: string) {
 /** What the user wrote; Codex itself sends its own matters as a user too. */
 function typedText({ role, content = [] }: Item): string | undefined {
   if (role !== 'user') return undefined;
-  const text = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('\n');
+  const text = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('\n\n');
   const typed = withoutReminders(text);
   return typed && !/^(<|# AGENTS\.md)/.test(typed) ? typed : undefined;
 }

@@ -138,7 +138,11 @@ export class Answer {
 }
 
 /** Providers count cached input as part of the input, the Messages protocol counts it apart. */
-export const usageOf = ({ input, cached, output }: Partial<Record<'input' | 'cached' | 'output', number | null>>): Usage => ({
+export const usageOf = ({
+  input,
+  cached,
+  output,
+}: Partial<Record<'input' | 'cached' | 'output', number | null>>): Usage => ({
   input_tokens: Math.max((input ?? 0) - (cached ?? 0), 0),
   cache_read_input_tokens: cached ?? 0,
   cache_creation_input_tokens: 0,

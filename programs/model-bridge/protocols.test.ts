@@ -175,7 +175,10 @@ test.each([
     ],
   ],
 ])('calls that are written at once, under an id that was there before, are told apart (%o)', async (answer, events) => {
-  const earlier = { role: 'assistant' as const, content: [{ type: 'tool_use' as const, id: 'same', name: 'Read', input: {} }] };
+  const earlier = {
+    role: 'assistant' as const,
+    content: [{ type: 'tool_use' as const, id: 'same', name: 'Read', input: {} }],
+  };
   const message = await wholeMessage(answer(streamOf(events), { ...request, messages: [earlier] }, endpoint));
   expect(message).toMatchObject({
     content: [{ name: 'Read', input: { a: 1 } }, { name: 'Write', input: { b: 2 } }, { text: 'Both.' }],

@@ -4,6 +4,7 @@ import { isSameSession, type PermissionMode, type SessionRef } from '#shared-typ
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { isText, type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import {
+  changedPathsOf,
   type CodexAppServerClient,
   type CodexInteraction,
   type CodexNotification,
@@ -47,6 +48,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
   #requestedMode: PermissionMode;
   /** What Codex waits for, with the turn that it belongs to. */
   readonly #prompts = new Map<CodexInteraction['nativeRequestId'], string | undefined>();
+  /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
+  readonly #changedPaths = new Map<string | undefined, string[]>();
   #isStopped = false;
 
   constructor(parts: CodexRuntimeParts) {
@@ -143,6 +146,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
     }
     // Also those of subagents, which have threads of their own.
     this.#withdrawPrompts(notification);
+    this.#noteFileChange(notification);
     if (codexThreadIdOf(params) !== this.#threadId) return;
 
     output.trace('adapter', notification);
@@ -174,6 +178,19 @@ export class CodexRuntime implements NativeRuntimeHandle {
     }
   }
 
+  #noteFileChange({ method, params }: CodexNotification): void {
+    const item = objectIn(params.item);
+    if (item.type !== 'fileChange') return;
+    if (method === 'item/started') this.#changedPaths.set(textIn(item.id), changedPathsOf(item));
+    else this.#changedPaths.delete(textIn(item.id));
+  }
+
+  #withChangedPaths({ request, itemId }: CodexInteraction): InteractionRequest {
+    if (request.kind !== 'permission' || request.subject !== 'file_change') return request;
+    const paths = [request.targetPath ?? [], this.#changedPaths.get(itemId) ?? []].flat();
+    return { ...request, targetPath: paths.join(', ') || undefined };
+  }
+
   async #ask(interaction: CodexInteraction): Promise<InteractionResponse> {
     const { request, output, converter } = this.#parts;
     const { nativeRequestId, threadId, turnId } = interaction;
@@ -191,7 +208,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
       const shown = await request.onInteraction({
         runtimeInstanceId: this.runtimeInstanceId,
         nativeRequestId,
-        request: interaction.request,
+        request: this.#withChangedPaths(interaction),
         async respond(response) {
           close();
           answer.resolve(response);

@@ -65,6 +65,12 @@ it('closes a prompt that nobody waits for any more', async () => {
   expect(prompts.size).toBe(1);
 });
 
+it('names the files that Codex wants to change', async () => {
+  const { runtime, prompts } = await launch();
+  await send(runtime, 'edit: /work/a.txt');
+  await vi.waitFor(() => expect([...prompts.values()]).toMatchObject([{ request: { targetPath: '/work/a.txt' } }]));
+});
+
 it('sends a permission mode until Codex has confirmed it', async () => {
   const known = await launch();
   await send(known.runtime, 'say: a', 'auto_safe');

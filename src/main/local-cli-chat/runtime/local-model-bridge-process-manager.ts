@@ -113,8 +113,9 @@ export class LocalModelBridgeProcessManager implements LocalModelBridge {
     const end = (ended: Run, reason: BridgeInvalidation['reason']): void => {
       if (ended.ending.signal.aborted) return;
       ended.ending.abort();
-      this.#invalidations.emit({ generation: ended.generation, reason });
+      // The stop comes first in line: whoever hears of the end may ask for the next bridge at once.
       if (reason === 'protocol_violation') void this.stop().catch(() => {});
+      this.#invalidations.emit({ generation: ended.generation, reason });
     };
     try {
       const baseUrl = addressIn(await this.#withinLimit(firstLine.promise));

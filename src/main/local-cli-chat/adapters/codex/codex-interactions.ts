@@ -12,6 +12,8 @@ export interface CodexInteraction {
   nativeRequestId: CodexRequestId;
   threadId: string;
   turnId?: string;
+  /** The step that waits for the answer. */
+  itemId?: string;
   request: InteractionRequest;
   /** The user's answer in the form that Codex expects. */
   toResult(response: InteractionResponse): JsonObject;
@@ -81,8 +83,16 @@ export const isCodexInteraction = ({ method }: CodexServerRequest): boolean => O
 export function toCodexInteraction({ method, params, id }: CodexServerRequest): CodexInteraction {
   const read = required(readers[method]);
   const threadId = required(textIn(params.threadId));
-  return { nativeRequestId: id, threadId, turnId: textIn(params.turnId), ...read(params, String(id)) };
+  const about = { threadId, turnId: textIn(params.turnId), itemId: textIn(params.itemId) };
+  return { nativeRequestId: id, ...about, ...read(params, String(id)) };
 }
+
+/** The files that a step is going to change, with the new name of one that is moved. */
+export const changedPathsOf = ({ changes }: JsonObject): string[] =>
+  listIn(changes).flatMap((change) => {
+    const { path, kind } = objectIn(change);
+    return [path, objectIn(kind).move_path].flatMap((name) => textIn(name) ?? []);
+  });
 
 /** An MCP server may want a form filled in. Nobody can do that here, so it need not be shown. */
 export function resultWithoutUser({ method, params }: CodexServerRequest): JsonObject | undefined {

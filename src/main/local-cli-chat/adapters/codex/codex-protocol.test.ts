@@ -39,6 +39,8 @@ describe('command line and environment', () => {
       `model_providers.varlune_runtime.env_key="${keyVariable}"`,
       'model_providers.varlune_runtime.wire_api="responses"',
       'model_providers.varlune_runtime.requires_openai_auth=false',
+      `shell_environment_policy.set.${keyVariable}=""`,
+      'features.shell_snapshot=false',
     ]);
   });
 

@@ -36,6 +36,9 @@ export function buildCodexProcessConfig(input: CodexProcessConfigInput): { args:
     [`${provider}.env_key`]: keyVariable,
     [`${provider}.wire_api`]: credential.wireApi,
     [`${provider}.requires_openai_auth`]: false,
+    // The commands of the model have no use for the key, and a snapshot of the shell would write it into a file.
+    [`shell_environment_policy.set.${keyVariable}`]: '',
+    'features.shell_snapshot': false,
   });
   return { args, env: { ...env, [keyVariable]: credential.apiKey } };
 }
