@@ -87,7 +87,16 @@ const ageOf = (time: Time): number => Date.now() - (dateOf(time)?.getTime() ?? N
 
 const written = (time: Time, format: keyof typeof formats, locale: string): string => {
   const date = dateOf(time);
-  return date ? new Intl.DateTimeFormat(locale, formats[format]).format(date) : '';
+  return date ? formatterOf(format, locale).format(date) : '';
 };
+
+/** Making one is slow, and a long list has hundreds of dates. */
+const formatters = new Map<string, Intl.DateTimeFormat>();
+
+function formatterOf(format: keyof typeof formats, locale: string): Intl.DateTimeFormat {
+  const key = `${format} ${locale} ${new Date().getTimezoneOffset()}`;
+  if (!formatters.has(key)) formatters.set(key, new Intl.DateTimeFormat(locale, formats[format]));
+  return formatters.get(key)!;
+}
 
 const twoDigits = (value: number): string => String(value).padStart(2, '0');

@@ -100,6 +100,7 @@ describe('sending', () => {
 
   test.for([
     ['is cancelled leaves', 'cancelled', '', []],
+    ['is taken out without a word leaves', undefined, '', []],
     ['fails returns', 'failed', 'second', [{ error: { code: 'input_delivery_failed' } }]],
   ] as const)('a queued message that %s while the turn goes on', async ([, status, written, shown]) => {
     const { host, chat } = await open();
@@ -110,10 +111,27 @@ describe('sending', () => {
     const session = host.sessions[0]!;
     const { operationId, parts } = session.queue.pop()!;
     const place = { session: session.ref, runtimeInstanceId: 'runtime', sequence: 1 };
-    host.emit({ type: 'input.settled', ...place, operationId, parts, status });
+    if (status) host.emit({ type: 'input.settled', ...place, operationId, parts, status });
     host.publish(session);
     await settled();
     expect([chat.activeEditor.value.text, chat.activeSubmissions.value]).toMatchObject([written, shown]);
+  });
+
+  test('the same words sent several times are shown as often', async () => {
+    const { host, chat, shownTexts } = await open();
+    let now = Date.now();
+    host.clock = () => now;
+    for (let times = 0; times < 4; times++) {
+      chat.updateText('yes');
+      await chat.send({ selection });
+    }
+    for (const turns of [1, 2, 3, 4]) {
+      await settled();
+      const counts = [shownTexts(), chat.activeQueue.value, chat.activeSubmissions.value].map(({ length }) => length);
+      expect(counts).toEqual([turns, 4 - turns, 0]);
+      now += 1000;
+      host.finish(host.sessions[0]!);
+    }
   });
 
   test('what another conversation holds is not sent when it is opened during the preflight', async () => {

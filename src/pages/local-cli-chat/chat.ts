@@ -29,8 +29,6 @@ import type { LocalCliChat, Refs } from './surface.ts';
 import { isTurnOf, tellsOf } from './timeline.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
-const { error: undelivered } = errorResult('input_delivery_failed');
-
 export function createAccountChat(ports: ChatPorts) {
   const scope = effectScope(true);
   const calls = createBridgeCalls(ports);
@@ -71,7 +69,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       void selections.loadExecutionSelection(history.session);
       for (const message of conversations.messagesOf(conversations.ofSession(history.session))) {
         const isTold = history.turns.some((turn) => tellsOf(turn, message.submission));
-        if (isTold && mayHaveArrived(message)) conversations.drop(message);
+        const isQueued = runtimeNow(history.session)?.queue.some(
+          (item) => item.operationId === message.submission.operationId,
+        );
+        if (isTold && !isQueued && mayHaveArrived(message)) conversations.drop(message);
       }
     },
   });
@@ -129,7 +130,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       histories.outdate();
       // The agents have ended with the former sign-in, and their queues with them.
       for (const message of [...conversations.messages.value.values()].toReversed()) {
-        if (message.outcome === 'arrived') conversations.fail(message, undelivered);
+        if (message.outcome === 'arrived') conversations.takeBack(message);
       }
       conversations.renewResources();
       layouts.closePanes();
@@ -182,12 +183,22 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     mirror.receive(event);
   }
 
-  /** Beside a running turn the host keeps no trace of a message that leaves the queue for good. */
+  /** Beside a running turn the host keeps no trace of a message that fails in the queue. */
   function noteSettled({ operationId, session, status, error }: UnifiedEventOf<'input.settled'>): void {
     const message = conversations.messages.value.get(operationId);
+    const isRunning = runtimeNow(session)?.currentTurn?.status === 'running';
     if (message?.outcome !== 'arrived') return;
     if (status === 'cancelled') conversations.drop(message);
-    else if (runtimeNow(session)?.currentTurn?.status === 'running') conversations.fail(message, error ?? undelivered);
+    else if (isRunning) conversations.takeBack(message, error);
+  }
+
+  /** No event tells of a cancelled queue: its messages are gone from it, and no turn has come of them. */
+  function dropCancelled({ queue: former }: RuntimeSnapshot, { queue }: RuntimeSnapshot): void {
+    for (const { operationId, state } of former) {
+      const message = conversations.messages.value.get(operationId);
+      const isGone = state === 'queued' && !queue.some((item) => item.operationId === operationId);
+      if (isGone && message?.outcome === 'arrived' && message.submission.queueItemId) conversations.drop(message);
+    }
   }
 
   function adopt(
@@ -213,6 +224,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     if (before && isOther) histories.of(session).keep(before, after?.turnId);
     if (next?.selection) selections.followRuntime(session, next.selection);
     for (const runtime of [previous, next]) if (runtime) findMessages(runtime);
+    if (previous && next && !isOther && (!missed || after?.status === 'running')) dropCancelled(previous, next);
     if (hasEnded || (isOther && (missed || wasRunning))) histories.of(session).outdate();
     else return;
     if (isOnScreen(session)) void lookAtShown({ force: true });

@@ -65,6 +65,8 @@ export interface Message {
   /** To be given back when it fails. */
   content: ComposerEditor;
   outcome?: 'waiting' | 'arrived' | 'doubtful' | 'failed';
+  /** The host had it and has given it up: older news of its queue no longer counts. */
+  isGivenUp?: boolean;
 }
 
 export const mayHaveArrived = ({ outcome }: Message): boolean => outcome !== 'failed' && outcome !== 'waiting';
@@ -307,6 +309,11 @@ export function createConversations({ calls, now, revision, answered, located, p
     beginAnew(conversation);
   }
 
+  function takeBack(message: Message, error = errorResult('input_delivery_failed').error): void {
+    message.isGivenUp = true;
+    fail(message, error);
+  }
+
   /** What was written to follow a message does not leave without it. */
   function recallWaiting(conversation: Conversation): void {
     conversation.entered = undefined;
@@ -334,7 +341,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   /** The host has the message, in its queue or as a turn; if it was given up before, it leaves the composer again. */
   function see(operationId: string, session: SessionRef, isTurn: boolean): void {
     const message = messages.value.get(operationId);
-    if (!message || (message.outcome === 'arrived' && !isTurn)) return;
+    if (!message || ((message.outcome === 'arrived' || message.isGivenUp) && !isTurn)) return;
     const { editor } = message.conversation;
     if (message.outcome === 'failed') editor.value = withoutContent(editor.value, message.content);
     message.outcome = 'arrived';
@@ -451,6 +458,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     send,
     see,
     fail,
+    takeBack,
     drop,
     beginNewChat,
     chooseWorkingDirectory,

@@ -5,6 +5,7 @@ import { mayHaveArrived, type Message } from './conversations.ts';
 import type { History } from './history.ts';
 import type { OptimisticSubmission } from './records.ts';
 import { userMessagesOf, userTextOf } from './turn-content.ts';
+import { isKnownAs } from './turn-matching.ts';
 
 export function createTimeline(
   runtime: Readonly<Ref<RuntimeSnapshot | undefined>>,
@@ -15,13 +16,20 @@ export function createTimeline(
 
   const activeTimelineTurns = computed<readonly UnifiedTurn[]>(() => history.value?.lastTurns(currentTurn.value) ?? []);
 
-  /** The history may be ahead of the runtime, and tell what the queue still holds. */
-  const activeQueue = computed<readonly QueueItem[]>(() =>
-    (runtime.value?.queue ?? []).filter(({ operationId, parts, enqueuedAt: submittedAt }) => {
+  /** The history may be ahead of the runtime, and tell behind its turn what the queue still holds. */
+  const activeQueue = computed<readonly QueueItem[]>(() => {
+    const [turns, current, queue] = [activeTimelineTurns.value, currentTurn.value, runtime.value?.queue ?? []];
+    if (queue.length === 0) return queue;
+    const place = current
+      ? turns.findLastIndex((turn) => turn.turnId === current.turnId || isKnownAs(current, turn))
+      : -1;
+    const later = turns.slice(place + 1);
+    return queue.filter(({ operationId, parts, enqueuedAt: submittedAt }) => {
       const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
-      return !activeTimelineTurns.value.some((turn) => tellsOf(turn, { operationId, text, submittedAt }));
-    }),
-  );
+      const sent = { operationId, text, submittedAt };
+      return !turns.some((turn) => isTurnOf(turn, sent)) && !later.some((turn) => tellsOf(turn, sent));
+    });
+  });
 
   const activeSubmissions = computed<readonly OptimisticSubmission[]>(() => {
     if (messages.value.length === 0) return [];
@@ -63,7 +71,10 @@ const isSettledAs = ({ turnId }: UnifiedTurn, { operationId }: OptimisticSubmiss
 export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
   isTurnOf(turn, submission) ||
   (Date.parse(turn.startedAt ?? '') >= Date.parse(submission.submittedAt) &&
-    userMessagesOf(turn).some((message) => normalized(userTextOf(message)) === normalized(submission.text)));
+    userMessagesOf(turn).some(
+      (message) =>
+        !message.itemId.startsWith('user:') && normalized(userTextOf(message)) === normalized(submission.text),
+    ));
 
 const normalized = (text: string): string => text.replace(/\s+/g, ' ').trim();
 

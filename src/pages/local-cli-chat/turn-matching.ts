@@ -213,6 +213,10 @@ const areWithinWindow = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
   distance(turnTime(a), turnTime(b)) <= MATCH_WINDOW_MS;
 
 /** One had ended before the other began, however alike they are. */
-const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  (timeOf(a.completedAt) ?? Infinity) < (timeOf(b.startedAt) ?? -Infinity) ||
-  (timeOf(b.completedAt) ?? Infinity) < (timeOf(a.startedAt) ?? -Infinity);
+const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean => precedes(a, b) || precedes(b, a);
+
+/** A queued turn may begin in the millisecond in which the one before it ends. */
+function precedes(a: UnifiedTurn, b: UnifiedTurn): boolean {
+  const [end, next] = [timeOf(a.completedAt) ?? Infinity, timeOf(b.startedAt) ?? -Infinity];
+  return end < next || (end === next && (timeOf(a.startedAt) ?? end) < end);
+}
