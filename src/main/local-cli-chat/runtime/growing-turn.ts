@@ -54,7 +54,7 @@ export class GrowingTurn {
     const { items } = this.turn;
     const place = replaced ? this.#places.get(replaced.itemId)! : items.length;
     if (!this.#published) items[place] = item;
-    else this.turn.items = replaced ? items.with(place, item) : [...items, item];
+    else this.turn.items = replaced ? items.with(place, item) : items.concat([item]);
     this.#published = undefined;
     if (replaced) this.#places.delete(replaced.itemId);
     this.#note(item, place);
