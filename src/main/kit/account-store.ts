@@ -1,7 +1,7 @@
-import { readFile, rename } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
-import { writeFileAtomically } from './atomic-write.ts';
+import { readWithPatience, writeFileAtomically } from './atomic-write.ts';
 import { isMissingFile } from './errors.ts';
 import { sha256Hex } from './hash.ts';
 
@@ -114,7 +114,7 @@ export class AccountStore<Document extends { revision: number }> {
   async #load(path: string): Promise<{ invalid: false; document: Document } | { invalid: true; cause: unknown }> {
     let text: string;
     try {
-      text = await readFile(path, 'utf8');
+      text = await readWithPatience(path);
     } catch (error) {
       if (isMissingFile(error)) return { invalid: false, document: this.#options.empty() };
       throw error;

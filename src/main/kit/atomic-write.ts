@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { delay } from '#app-shared/base/clock.ts';
 import { errorCode } from './errors.ts';
@@ -50,4 +50,23 @@ async function renameWithPatience(from: string, to: string, move: typeof rename)
     }
   }
   return move(from, to);
+}
+
+const READ_RETRIES_MS = [20, 50, 100];
+const PASSING_FAILURES = ['EACCES', 'EBUSY', 'EIO', 'EMFILE', 'ENFILE', 'EPERM'];
+
+/** For the text of a stored document, which a scanner or a shortage of handles may keep from us for a moment. */
+export async function readWithPatience(
+  path: string,
+  read = (): Promise<string> => readFile(path, 'utf8'),
+): Promise<string> {
+  for (const wait of READ_RETRIES_MS) {
+    try {
+      return await read();
+    } catch (error) {
+      if (!PASSING_FAILURES.includes(errorCode(error))) throw error;
+      await delay(wait);
+    }
+  }
+  return read();
 }

@@ -1,10 +1,10 @@
-import { readFile, rename } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { booleanValue, defineCodec, objectValue, oneOf, optional, record } from '#shared-types/codec.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import type { ReminderPreferences } from '#shared-types/local-cli-chat/results.ts';
-import { writeFileAtomically } from '../../kit/atomic-write.ts';
+import { readWithPatience, writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isMissingFile } from '../../kit/errors.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 
@@ -71,7 +71,7 @@ export class ReminderPreferencesCoordinator {
   async #read(accountId: string): Promise<ReminderPreferences | undefined> {
     const path = this.#pathFor(accountId);
     try {
-      const text = await readFile(path, 'utf8');
+      const text = await readWithPatience(path);
       const stored = parsed(text);
       if (stored) return stored;
       await rename(path, `${path}.corrupt-${Date.now()}`).catch(() => {});

@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { readWithPatience } from '../../kit/atomic-write.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 import { ReminderPreferencesCoordinator } from './reminder-preferences-coordinator.ts';
 import { createUnreadSessionStore, UnreadSessionCoordinator } from './unread-session-coordinator.ts';
@@ -48,4 +49,17 @@ test.each([
   await store('unread-sessions', JSON.stringify({ version: 1, revision: 4, entries }));
   const unread = new UnreadSessionCoordinator(createUnreadSessionStore(folder), vi.fn());
   expect(await unread.activate('ada')).toMatchObject({ accountId: 'ada', revision });
+});
+
+test('a stored file is read again while it is held, but not for ever, and not when it is missing', async () => {
+  const failing = (code: string) =>
+    vi.fn<() => Promise<string>>().mockRejectedValue(Object.assign(new Error(code), { code }));
+  const held = failing('EBUSY')
+    .mockRejectedValueOnce(Object.assign(new Error(), { code: 'EMFILE' }))
+    .mockResolvedValueOnce('{}');
+  expect(await readWithPatience('file', held)).toBe('{}');
+  await expect(readWithPatience('file', held)).rejects.toThrow('EBUSY');
+  const missing = failing('ENOENT');
+  await expect(readWithPatience('file', missing)).rejects.toThrow('ENOENT');
+  expect(missing).toHaveBeenCalledOnce();
 });

@@ -13,8 +13,10 @@ export function pathReferenceSegments(
   const path = plainPath(line === undefined ? written : written.replace(place, ''));
   const isWindows = [workingDirectory, path].some((text) => pathStyleOf(text) === 'windows');
   const rules = pathRules(isWindows ? 'windows' : 'posix');
-  const absolute = rules.isAbsolute(path) ? path : rules.join(workingDirectory, path);
-  return rules.relative(workingDirectory, absolute)?.split('/').filter(Boolean);
+  // A relative path leads from the top of the tree, also while the folder's own path is not known.
+  const isAbsolute = rules.isAbsolute(path);
+  const folder = workingDirectory || (isAbsolute ? '' : '/top');
+  return rules.relative(folder, isAbsolute ? path : rules.join(folder, path))?.split('/').filter(Boolean);
 }
 
 /** Not every "%" in a name stands for something else. */

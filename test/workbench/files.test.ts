@@ -1,0 +1,124 @@
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { Bus } from '#desktop/services/linux/bus.ts';
+import { Desk } from './desk.ts';
+
+/* The files of a session beside its conversation. Each test goes on where the one before has ended. */
+
+const patiently = { timeout: 30_000 };
+
+let desk: Desk;
+
+beforeAll(async () => {
+  desk = await Desk.ready();
+  for (const name of ['文档/旧名.txt', 'gone/a.txt', 'src/app.ts', 'notes.txt']) write(name, `${name}\n`.repeat(200));
+  write('silence #1.wav', silence(60));
+  git('add', '.');
+  git('commit', '--message', 'All');
+  git('mv', '文档/旧名.txt', '文档/新名.txt');
+  rmSync(join(desk.project, 'gone'), { recursive: true });
+  write('line\nbreak.txt', 'new\n');
+});
+beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
+afterAll(() => desk?.close());
+
+function write(name: string, content: string | Buffer): void {
+  mkdirSync(dirname(join(desk.project, name)), { recursive: true });
+  writeFileSync(join(desk.project, name), content);
+}
+
+const git = (...args: string[]) =>
+  execFileSync('git', ['-c', 'user.name=Ann', '-c', 'user.email=ann@example.com', ...args], { cwd: desk.project });
+
+const row = (name: string) =>
+  desk.page.getByRole('treeitem').filter({ has: desk.page.getByText(name, { exact: true }) });
+const press = (name: string) => desk.page.getByRole('button', { name, exact: true }).click();
+
+/** Longer than one answer of the host holds. */
+function silence(seconds: number): Buffer {
+  const rate = 48_000;
+  const sound = Buffer.alloc(44 + seconds * rate, 128);
+  sound.write('RIFF....WAVEfmt ....................data');
+  // Sizes, then one channel of plain 8-bit samples.
+  const numbers = { 4: sound.length - 8, 16: 16, 20: 0x1_0001, 24: rate, 28: rate, 32: 0x8_0001, 40: seconds * rate };
+  for (const [place, value] of Object.entries(numbers)) sound.writeUInt32LE(value, Number(place));
+  return sound;
+}
+
+test('a place that the agent names is shown in its file, beside the marks of git', async () => {
+  const { page, workbench, project } = desk;
+  await workbench.send(`say: Look [there](${project}/src/app.ts:120:3)`);
+  await workbench.turns.getByText('there', { exact: true }).click();
+  await workbench.part('localCliFilePreview-lineMarker').and(page.getByLabel('120')).waitFor();
+
+  await row('文档').click();
+  await row('gone').click();
+  const rows = async () => (await page.getByRole('treeitem').allInnerTexts()).join(', ').replace(/\s+/g, ' ');
+  await expect
+    .poll(rows, patiently)
+    .toBe(
+      'project, .git, gone D, a.txt D, src, app.ts, 文档 M, 新名.txt R, line break.txt U, notes.txt, silence #1.wav',
+    );
+
+  await row('新名.txt').click();
+  await page.getByText('Previous path: 文档/旧名.txt').waitFor();
+  await press('Back to files');
+  await row('a.txt').click();
+  await workbench.part('localCliDiffPreview-stats', { hasText: '+0 / -200' }).waitFor();
+  await press('Back to files');
+});
+
+test('a file that was changed outside is not saved over, and both texts stay', async () => {
+  const { page, workbench, project } = desk;
+  const onDisk = () => readFileSync(join(project, 'notes.txt'), 'utf8');
+  const editor = workbench.part('localCliFilePreview-editor');
+  await row('notes.txt').click();
+  await workbench.part('localCliFilePreview-title', { hasText: 'notes.txt' }).waitFor();
+  await press('Edit file');
+  await editor.fill('mine\n');
+  write('notes.txt', 'theirs\n');
+  await press('Save file');
+  await page.getByText('This file changed externally. Reload it before saving.').waitFor();
+  expect([onDisk(), await editor.inputValue()]).toEqual(['theirs\n', 'mine\n']);
+
+  await press('Refresh file workbench');
+  await workbench.part('localCliFilePreview-content', { hasText: 'theirs' }).waitFor();
+  await editor.fill(`theirs\n${await editor.inputValue()}`);
+  await press('Save file');
+  await editor.waitFor({ state: 'detached' });
+  expect(onDisk()).toBe('theirs\nmine\n');
+  await row('notes.txt').getByTitle('Modified').waitFor();
+});
+
+test('a sound can be played from anywhere in it', async () => {
+  await row('silence #1.wav').click();
+  const player = desk.page.locator('audio');
+  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.duration), patiently).toBe(60);
+  await player.evaluate((audio: HTMLAudioElement) => void (audio.currentTime = 55));
+  const place = () => player.evaluate((audio: HTMLAudioElement) => !audio.seeking && audio.currentTime);
+  await expect.poll(place, patiently).toBe(55);
+});
+
+test('a click on the notice of a turn that ended elsewhere opens its session', async () => {
+  const { workbench, surroundings, project } = desk;
+  const { notices, environment } = surroundings;
+  await workbench.send('run: until [ -e go ]; do sleep 0.1; done; touch went', 'say: It has ended.');
+  await workbench.question.getByRole('button', { name: 'Allow once' }).click();
+  await workbench.startNewChat();
+  writeFileSync(join(project, 'go'), '');
+  const noticeId = () => notices.findIndex((notice) => notice.endsWith('It has ended.')) + 1;
+  await expect.poll(noticeId, patiently).toBeGreaterThan(0);
+  const unread = desk.page.getByRole('button', { name: /, unread$/i });
+  await unread.waitFor();
+
+  const bus = new Bus(environment.DBUS_SESSION_BUS_ADDRESS);
+  onTestFinished(() => bus.close());
+  const emit = await bus.serve('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', {
+    signals: { ActionInvoked: 'us' },
+  });
+  emit('ActionInvoked', noticeId(), 'default');
+  await workbench.waitForAnswer('It has ended.');
+  await unread.waitFor({ state: 'detached' });
+});
