@@ -16,7 +16,10 @@ export function pathReferenceSegments(
   // A relative path leads from the top of the tree, also while the folder's own path is not known.
   const isAbsolute = rules.isAbsolute(path);
   const folder = workingDirectory || (isAbsolute ? '' : '/top');
-  return rules.relative(folder, isAbsolute ? path : rules.join(folder, path))?.split('/').filter(Boolean);
+  return rules
+    .relative(folder, isAbsolute ? path : rules.join(folder, path))
+    ?.split('/')
+    .filter(Boolean);
 }
 
 /** Not every "%" in a name stands for something else. */
