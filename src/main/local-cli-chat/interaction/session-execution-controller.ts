@@ -182,10 +182,6 @@ export class SessionExecutionController implements SessionExecution {
     return this.getRuntime(session)?.getSnapshot();
   }
 
-  getRuntimeWorkingDirectory(session: SessionRef): string | undefined {
-    return this.getRuntime(session)?.workingDirectory;
-  }
-
   getRuntimeSubagentTurns(session: SessionRef, activityId: string): SubagentTurn['turn'][] | undefined {
     const turns = this.getRuntimeSnapshot(session)?.subagentTurns ?? [];
     const own = turns.find((subagent) => subagent.activityId === activityId && subagent.turn.status === 'running');
