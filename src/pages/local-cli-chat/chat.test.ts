@@ -134,6 +134,22 @@ describe('sending', () => {
     }
   });
 
+  test('equal messages that one stop has ended keep a place each', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('stopped');
+    const { chat, shownTexts } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    const now = new Date().toISOString();
+    for (const id of ['1', '2', '3']) {
+      const turn = { turnId: `input:${id}`, status: 'cancelled' as const, startedAt: now, completedAt: now };
+      const message = { itemId: `user:${id}`, turnId: turn.turnId, status: 'completed' as const, parts: text('yes') };
+      session.turns.push({ ...turn, itemsView: 'full', items: [{ ...message, type: 'user_message' }] });
+      host.publish(session);
+    }
+    await settled();
+    expect(shownTexts()).toEqual(['yes', 'yes', 'yes']);
+  });
+
   test('what another conversation holds is not sent when it is opened during the preflight', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('other');

@@ -213,7 +213,11 @@ const areWithinWindow = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
   distance(turnTime(a), turnTime(b)) <= MATCH_WINDOW_MS;
 
 /** One had ended before the other began, however alike they are. */
-const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean => precedes(a, b) || precedes(b, a);
+const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
+  precedes(a, b) || precedes(b, a) || (isUnsent(a) && isUnsent(b) && a.turnId !== b.turnId);
+
+/** Stands for a message that no agent got. One stop ends many of them at the same time. */
+const isUnsent = ({ turnId }: UnifiedTurn): boolean => turnId.startsWith('input:');
 
 /** A queued turn may begin in the millisecond in which the one before it ends. */
 function precedes(a: UnifiedTurn, b: UnifiedTurn): boolean {
