@@ -1,6 +1,6 @@
 /** Markdown as HTML for messages, notices and file previews. What comes out holds no markup of the text's own. */
 import createMarkdownIt, { type MarkdownIt, type Token } from 'markdown-it';
-import { serverContentUrl } from '#pages/client/service-origin.ts';
+import { serverContentUrl, serverOrigin } from '#pages/client/service-origin.ts';
 import { isWebAddress } from './links.ts';
 
 export interface MarkdownHtmlOptions {
@@ -21,10 +21,38 @@ const fileCitation = /:codex-file-citation\{path="([^"\r\n]+)"\s+purpose="output
 const attachment = /^\/api\/app\/attachment\/[\da-f-]{36}\/content$/i;
 const pictureLine = /^https?:\/\/[^\s<>()?#]+\.(?:png|jpe?g|gif|webp|bmp|svg)(?:[?#][^\s<>()]*)?$/i;
 
+/** A file made for it keeps the parser busy for minutes, or asks for millions of elements. */
+const LONGEST_PARSE_MS = 500;
+const MOST_TOKENS = 50_000;
+const MOST_ADDRESS_CHARACTERS = 2_000_000;
+let deadline = Infinity;
+
 const markdown = createMarkdownRenderer(true);
 
 export function renderMarkdownHtml(text: string, options: MarkdownHtmlOptions = {}): string {
-  return markdown.render(options.renderImageUrls ? linkifyImageUrlLines(text) : text, { ...options });
+  const tokens = parse(options.renderImageUrls ? linkifyImageUrlLines(text) : text);
+  if (!tokens) return `<pre>${markdown.utils.escapeHtml(text)}</pre>`;
+  return markdown.renderer.render(tokens, markdown.options, { ...options });
+}
+
+/** Nothing for a text that would hold up the page: it is shown as written. */
+function parse(text: string): Token[] | undefined {
+  deadline = performance.now() + LONGEST_PARSE_MS;
+  try {
+    const tokens = markdown.parse(text, {});
+    const inline = tokens.flatMap(({ children }) => children ?? []);
+    const addresses = inline.flatMap(({ attrs }) => attrs ?? []).reduce((sum, [, value]) => sum + String(value).length, 0);
+    return tokens.length + inline.length > MOST_TOKENS || addresses > MOST_ADDRESS_CHARACTERS ? undefined : tokens;
+  } catch {
+    return undefined;
+  } finally {
+    deadline = Infinity;
+  }
+}
+
+function watchBudget({ tokens }: { readonly tokens: readonly Token[] }): false {
+  if (tokens.length > MOST_TOKENS || performance.now() > deadline) throw new RangeError('too much to draw');
+  return false;
 }
 
 export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
@@ -32,6 +60,8 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
   const { validateLink, normalizeLink } = renderer;
   renderer.validateLink = (address) => localLink.test(address) || validateLink(address);
   renderer.normalizeLink = (address) => (localLink.test(address) ? address : normalizeLink(address));
+  renderer.block.ruler.before('table', 'budget', watchBudget);
+  renderer.inline.ruler.before('text', 'budget', watchBudget);
 
   renderer.inline.ruler.before('emphasis', 'codex_file_citation', (state, silent) => {
     fileCitation.lastIndex = state.pos;
@@ -86,7 +116,9 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
 
 /** Only what the online service keeps: any other address would learn that the text was read. */
 export function isAcceptedAttachmentImage(address: string): boolean {
-  return attachment.test(isWebAddress(address) ? new URL(address).pathname : address);
+  if (!isWebAddress(address)) return attachment.test(address);
+  const { origin, pathname } = new URL(address);
+  return origin === serverOrigin && attachment.test(pathname);
 }
 
 /** Outside of code, a line that is nothing but the address of a picture becomes that picture. */
@@ -106,7 +138,8 @@ export function linkifyImageUrlLines(text: string): string {
 
 /** The text in one go, and the first picture that may be shown. */
 export function extractMarkdownPreview(text: string): MarkdownPreview {
-  const tokens = markdown.parse(text, {});
+  const tokens = parse(text);
+  if (!tokens) return { imageAlt: '', text };
   const picture = tokens
     .flatMap(({ children }) => children ?? [])
     .find((token) => token.type === 'image' && acceptedPicture(token));

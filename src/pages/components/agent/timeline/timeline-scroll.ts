@@ -4,6 +4,7 @@
  */
 import { onMounted, onScopeDispose, ref, watch, type Ref } from 'vue';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import type { SessionKey } from '#pages/local-cli-chat/index.ts';
 
 /** So far from the end the reader still follows. */
@@ -25,6 +26,7 @@ type Target = 'end' | ReadingPlace | LastWords | undefined;
 
 /** Turns are drawn as they come near, so that their places say more than distances from the top. */
 const places = new Map<SessionKey, ReadingPlace>();
+onAccountEnd(() => places.clear());
 
 export interface TimelineView {
   readonly scroller: Readonly<Ref<HTMLElement | null>>;
@@ -41,7 +43,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   const following = ref(true);
   /** What is kept in view while heights change: nothing, once the reader has moved. */
   let target: Target;
-  let ownTop = 0;
+  /** Where the view stood when it was last looked at. */
+  let knownTop = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
 
   /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
@@ -64,7 +67,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     if (target === 'end') element.scrollTop = element.scrollHeight;
     else if (target && 'bottom' in target) element.scrollTop += (lastWords()?.bottom ?? target.bottom) - target.bottom;
     else if (target) returnTo(target, element);
-    ownTop = element.scrollTop;
+    knownTop = element.scrollTop;
   }
 
   function returnTo({ turnId, offset }: ReadingPlace, element: HTMLElement): void {
@@ -83,25 +86,40 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
 
   function handleScroll(): void {
     const element = scroller.value;
+    if (!element) return;
     // When what is in view shrinks, the browser moves the view to the new end by itself.
-    const isOwn = !element || element.scrollTop === ownTop || (target !== undefined && distanceToEnd(element) < 1);
-    if (!isOwn) takeOver();
+    if (element.scrollTop === knownTop || (target !== undefined && distanceToEnd(element) < 1)) return;
+    const isDownwards = element.scrollTop > knownTop;
+    knownTop = element.scrollTop;
+    // Judged now: a moment later the end of a streaming answer has run away.
+    following.value = isNearEnd(element);
+    if (following.value && isDownwards) resume();
+    else pause(() => following.value && resume());
   }
 
-  /** The reader moves the view, or opens something in it: it is left alone until he is done. */
-  function takeOver(): void {
+  /** What the reader unfolds stays under his pointer, even if that takes the end out of view. */
+  function handlePress({ target: pressed }: Event): void {
+    if (!(pressed instanceof Element) || !pressed.closest('[aria-expanded]')) return;
+    pause(() => {
+      following.value = scroller.value !== null && isNearEnd(scroller.value);
+      if (following.value) resume();
+    });
+  }
+
+  /** The view is left alone until the reader is done. */
+  function pause(atRest: () => void): void {
     aim(undefined);
     clearTimeout(moving);
-    moving = setTimeout(rest, REST_MS);
+    moving = setTimeout(() => {
+      moving = undefined;
+      atRest();
+    }, REST_MS);
   }
 
-  function rest(): void {
+  function resume(): void {
+    clearTimeout(moving);
     moving = undefined;
-    const element = scroller.value;
-    if (!element) return;
-    following.value = isNearEnd(element);
-    ownTop = element.scrollTop;
-    if (following.value) aim('end');
+    aim('end');
   }
 
   function place(): ReadingPlace | undefined {
@@ -177,7 +195,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   return {
     following,
     handleScroll,
-    takeOver,
+    handlePress,
     keepPlace,
     goToEnd: () => goTo('end'),
     isNearPlace,

@@ -1,9 +1,8 @@
 import { h, type FunctionalComponent } from 'vue';
+import { LONGEST_LINE } from './block-weight.ts';
 import type { HighlightLines } from './highlight-messages.ts';
 
 const LINES = 100;
-/** A line beyond this is broken, as the browser can only lay out whole lines. */
-export const LONGEST_LINE = 20_000;
 
 export interface CodePart {
   readonly text: string;

@@ -5,6 +5,8 @@ import { diagramReplyCodec, type DiagramRequest } from './diagram-messages.ts';
 
 /** A few lines can ask for a layout that never ends. */
 const LONGEST_DRAWING = 15_000;
+/** The picture is laid out on the page: thousands of nodes would hold it up, and nobody could read them. */
+const LONGEST_PICTURE = 500_000;
 
 const queue = new SerialQueue();
 let current = Promise.withResolvers<string>();
@@ -15,7 +17,8 @@ const worker = createWorkerLine<DiagramRequest>({
     new Worker(new URL('../../../workers/localCliMarkdownDiagram.worker.ts', import.meta.url), { type: 'module' }),
   onMessage(message) {
     const reply = diagramReplyCodec.adopt(message);
-    if (reply.success && reply.data.status === 'rendered') current.resolve(reply.data.svg);
+    const svg = reply.success && reply.data.status === 'rendered' ? reply.data.svg : undefined;
+    if (svg !== undefined && svg.length <= LONGEST_PICTURE) current.resolve(svg);
     else current.reject(new Error('the diagram cannot be drawn'));
   },
   onFailure: (reason) => current.reject(new Error(reason)),

@@ -52,7 +52,7 @@ function comparable(path: string): string {
 
 /** The address of a picture that can be shown. Whoever asks revokes it. */
 export async function decodeImageBytesToUrl(bytes: ArrayLike<number>, mimeType: string): Promise<string> {
-  const url = URL.createObjectURL(new Blob([Uint8Array.from(bytes)], { type: mimeType }));
+  const url = URL.createObjectURL(new Blob([new Uint8Array(bytes)], { type: mimeType }));
   try {
     const image = new Image();
     image.src = url;

@@ -6,8 +6,10 @@ import {
   type MarkedToken,
   type Token,
   type TokenizerExtension,
+  type TokenizerObject,
   type TokensList,
 } from 'marked';
+import { HEAVIEST_BLOCK } from './block-weight.ts';
 
 type Written<Type extends string, Members> = Members & { readonly type: Type; readonly raw: string };
 
@@ -87,7 +89,24 @@ const extensions: TokenizerExtension[] = [
   },
 ];
 
-const { defaults } = new Marked({ gfm: true, pedantic: false, extensions });
+const LONGEST_DEFINITION = 4096;
+
+/** `false` leaves the matter to the general rule. */
+const tokenizer: TokenizerObject = {
+  /** Every use of a link definition repeats it. */
+  def(source) {
+    const [raw = ''] = this.rules.block.def.exec(source) ?? [];
+    return raw.length > LONGEST_DEFINITION ? undefined : false;
+  },
+  /** Short rows are filled up with cells, so that a few lines can make millions. Such a table stays text. */
+  table(source) {
+    const [raw = '', , alignments = ''] = this.rules.block.table.exec(source) ?? [];
+    const cells = alignments.split('|').length * raw.split('\n').length;
+    return cells > 4 * HEAVIEST_BLOCK ? undefined : false;
+  },
+};
+
+const { defaults } = new Marked({ gfm: true, pedantic: false, extensions, tokenizer });
 
 function watchTime(): void {
   if (performance.now() > deadline) throw new LexerTookTooLong();

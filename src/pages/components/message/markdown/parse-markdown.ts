@@ -1,4 +1,5 @@
 import type { Links, TokensList } from 'marked';
+import { asWritten, withinDrawingBudget } from './block-weight.ts';
 import type { MarkdownBlock, MarkdownDocument, MarkdownParseOptions } from './markdown-document.ts';
 import { isUnclosedMath, lexMarkdown, LexerTookTooLong } from './markdown-lexer.ts';
 import { findTagPairs, formattingTagOf, tokensToBlocks } from './tokens-to-blocks.ts';
@@ -31,11 +32,11 @@ export function parseMarkdownWithin(
 
 /** A text that is better shown as it stands. */
 export const plainDocument = (source: string): MarkdownDocument =>
-  documentOf(source, [{ type: 'code', raw: source, text: source, closed: true }]);
+  documentOf(source, [asWritten(source)]);
 
 const documentOf = (source: string, blocks: readonly MarkdownBlock[]): MarkdownDocument => ({
   source,
-  blocks,
+  blocks: withinDrawingBudget(blocks),
   stablePrefixLength: 0,
 });
 
@@ -100,6 +101,8 @@ function parseGrowing(
   blocks.push(...tokensToBlocks(tokens.slice(settledCount), options, true));
 
   const document = reuseStablePrefix(documentOf(source, blocks), previous);
+  // Its end is shown as written: there is nothing to go on from.
+  if (document.blocks.length < blocks.length) return document;
   const length = settledTokens.reduce((sum, { raw }) => sum + raw.length, before.length);
   settledIn.set(document, { options, length, blockCount, links: tokens.links });
   return document;

@@ -2,7 +2,8 @@
 import { h, type FunctionalComponent, type VNodeChild } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
 import { blockKeys } from './block-keys.ts';
-import { codePartsOf, LONGEST_LINE } from './code-parts.ts';
+import { blockWeight, LONGEST_LINE } from './block-weight.ts';
+import { codePartsOf } from './code-parts.ts';
 import { assignHeadingAnchors, headingAnchor } from './headings.ts';
 import LocalCliMarkdownCodeBlock from './LocalCliMarkdownCodeBlock.vue';
 import LocalCliMarkdownImage from './LocalCliMarkdownImage.vue';
@@ -30,6 +31,8 @@ export interface MarkdownSurroundings {
 export type MarkdownSection = readonly { readonly block: MarkdownBlock; readonly key: string }[];
 
 const BLOCKS_IN_SECTION = 24;
+const SECTIONS_A_FRAME = 8;
+const WEIGHT_A_FRAME = 2000;
 
 /**
  * A long answer in pieces, so that neither we nor the browser go through what has not changed. `previous`: the sections
@@ -43,10 +46,9 @@ export function markdownSectionsOf(
   assignHeadingAnchors(blocks);
   const keys = blockKeys(partKey, blocks);
   const sections: MarkdownSection[] = [];
-  for (let start = 0; start < blocks.length; start += BLOCKS_IN_SECTION) {
-    const section = blocks
-      .slice(start, start + BLOCKS_IN_SECTION)
-      .map((block, index) => ({ block, key: keys[start + index]! }));
+  for (let start = 0, end = 0; start < blocks.length; start = end) {
+    end = endOfFrame(blocks, start, BLOCKS_IN_SECTION, blockWeight);
+    const section = blocks.slice(start, end).map((block, index) => ({ block, key: keys[start + index]! }));
     const before = previous[sections.length];
     const isSame =
       before?.length === section.length &&
@@ -54,6 +56,20 @@ export function markdownSectionsOf(
     sections.push(isSame ? before : section);
   }
   return sections;
+}
+
+/** How many sections are on the screen one frame after `drawn` of them were. */
+export const nextSectionCount = (sections: readonly MarkdownSection[], drawn: number): number =>
+  endOfFrame(sections, drawn, SECTIONS_A_FRAME, (section) =>
+    section.reduce((weight, { block }) => weight + blockWeight(block), 0),
+  );
+
+function endOfFrame<Item>(items: readonly Item[], start: number, most: number, weigh: (item: Item) => number): number {
+  let end = start;
+  for (let weight = 0; end < Math.min(items.length, start + most) && weight < WEIGHT_A_FRAME; end++) {
+    weight += weigh(items[end]!);
+  }
+  return end;
 }
 
 interface InSurroundings {

@@ -13,8 +13,6 @@ import type { MarkdownToken } from './markdown-lexer.ts';
 const DEEPEST = 60;
 const LONGEST_DIAGRAM = 50_000;
 const MOST_DIAGRAM_LINES = 1000;
-/** A longer list or table would hold up the page while it is drawn; it is shown as written. */
-const MOST_ROWS = 3000;
 
 type Formatting = Exclude<PlainContainerType, 'paragraph' | 'blockquote'> | 'strong';
 const formattingTags: Readonly<Record<string, Formatting>> = {
@@ -39,6 +37,10 @@ export function tokensToBlocks(
   isBlockContext: boolean,
   depth = 0,
 ): MarkdownBlock[] {
+  if (depth > DEEPEST) {
+    const raw = rawOf(tokens);
+    return [{ type: 'text', raw, text: raw }];
+  }
   const blocks: MarkdownBlock[] = [];
   const tagPairs = findTagPairs(tokens);
   for (let index = 0; index < tokens.length; index++) {
@@ -47,13 +49,14 @@ export function tokensToBlocks(
       blocks.push(...tokenToBlocks(tokens[index]!, options, isBlockContext, depth));
       continue;
     }
-    const raw = tokens.slice(index, pair.end + 1).map((token) => token.raw);
     const children = tokensToBlocks(tokens.slice(index + 1, pair.end), options, false, depth + 1);
-    blocks.push({ type: pair.type, raw: raw.join(''), children });
+    blocks.push({ type: pair.type, raw: rawOf(tokens.slice(index, pair.end + 1)), children });
     index = pair.end;
   }
   return blocks;
 }
+
+const rawOf = (tokens: readonly Token[]): string => tokens.map(({ raw }) => raw).join('');
 
 /** The formatting between pieces of HTML, by the place of the opening one. */
 export function findTagPairs(tokens: readonly Token[]): ReadonlyMap<number, { type: Formatting; end: number }> {
@@ -81,7 +84,6 @@ export function tokenToBlocks(
   depth = 0,
 ): MarkdownBlock[] {
   const { raw } = token;
-  if (depth > DEEPEST) return [{ type: 'text', raw, text: raw }];
   const inline = (tokens: readonly Token[] = []) => tokensToBlocks(tokens, options, false, depth + 1);
   const blocks = (tokens: readonly Token[] = []) => tokensToBlocks(tokens, options, true, depth + 1);
   const cell = ({ align, tokens }: Tokens.TableCell): MarkdownTableCell => ({ align, children: inline(tokens) });
@@ -115,7 +117,6 @@ export function tokenToBlocks(
     case 'blockquote':
       return [{ type: 'blockquote', raw, children: blocks(known.tokens) }];
     case 'list': {
-      if (known.items.length > MOST_ROWS) return [{ type: 'code', raw, text: raw, closed: true }];
       const items = known.items.map((item): ListItem => ({
         type: 'listItem',
         raw: item.raw,
@@ -127,7 +128,6 @@ export function tokenToBlocks(
       return [{ type: 'list', raw, ordered: known.ordered, loose: known.loose, ...start, items }];
     }
     case 'table':
-      if (known.rows.length > MOST_ROWS) return [{ type: 'code', raw, text: raw, closed: true }];
       return [{ type: 'table', raw, header: known.header.map(cell), rows: known.rows.map((row) => row.map(cell)) }];
     case 'link': {
       const href = known.autolink ? known.href : withoutEntities(known.href);
@@ -209,4 +209,4 @@ const entities: Readonly<Record<string, string>> = {
 
 /** The lexer leaves the named ones to a browser; these blocks never pass through one as markup. */
 const withoutEntities = (text: string): string =>
-  text.includes('&') ? text.replace(/&([a-z]+);/g, (written, name: string) => entities[name] ?? written) : text;
+  text.replace(/&([a-z]+);/g, (written, name: string) => (Object.hasOwn(entities, name) ? entities[name]! : written));

@@ -7,6 +7,8 @@ import { MarkdownWorkerScheduler } from './markdown-worker-scheduler.ts';
 import { parseMarkdownWithin, plainDocument, reuseStablePrefix, unsettledLength } from './parse-markdown.ts';
 
 const LONGEST_ON_PAGE = 32_768;
+/** For a stored text, which is better there at once. Beyond this, one step of the lexer can outlast the time limit. */
+const LONGEST_STORED_ON_PAGE = 262_144;
 /** Ordinary texts take a few milliseconds. */
 const LONGEST_PAGE_PARSE = 200;
 
@@ -66,6 +68,7 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
     if (streaming) latestStreamingPart = partKey;
 
     if (way === 'plain') return show(change, plainDocument(source));
+    if (!streaming && source.length > LONGEST_STORED_ON_PAGE) way = 'worker';
     if (isForPage(source, partKey, options)) {
       const parsed = cache.parse(source, partKey, options, document.value, LONGEST_PAGE_PARSE);
       if (parsed) return show(change, parsed);
