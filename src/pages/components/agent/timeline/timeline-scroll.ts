@@ -180,7 +180,12 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   );
   watch(sessionKey, settle, { flush: 'post' });
 
-  const observer = new ResizeObserver(settle);
+  const observer = new ResizeObserver((entries) => {
+    // In a view of another size the last words have no place to keep.
+    const isResized = entries.some((entry) => entry.target === scroller.value);
+    if (isResized && typeof target === 'object' && 'bottom' in target) aim('end');
+    settle();
+  });
   onMounted(() => {
     aim(target);
     observer.observe(scroller.value!);
