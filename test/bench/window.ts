@@ -23,7 +23,8 @@ const IDLE_AFTER_MS = 5000;
 
 /** What the user waits for in the real window, with the real agents. */
 export async function benchWindow(report: Report): Promise<void> {
-  for (const script of ['build.mjs', 'make-script-runtime.mjs']) execFileSync(process.execPath, [`scripts/${script}`]);
+  for (const script of ['build.mjs', 'make-script-runtime.mjs'])
+    execFileSync(process.execPath, [`scripts/${script}`], { stdio: 'pipe' });
   const desk = await Desk.ready();
   try {
     await desk.quit();
@@ -52,9 +53,9 @@ export async function benchWindow(report: Report): Promise<void> {
 }
 
 async function storeLongConversation({ home, project, surroundings }: Desk): Promise<void> {
-  const transcripts = join(home, '.claude/projects/-work');
+  const transcripts = join(home, '.claude/projects', project.replaceAll(/[^a-z\d]/gi, '-'));
   await mkdir(transcripts, { recursive: true });
-  await storeSession(transcripts, 1, (ITEMS / 3) * 4);
+  await storeSession(transcripts, 1, (ITEMS / 3) * 4, project);
   await new SessionOwnershipStore(join(home, '.config/Varlune')).upsert(surroundings.service.accountOf(EMAIL).id, {
     session: { vendorType: 'claude_code', nativeSessionId: idOf(1) },
     workingDirectory: project,
@@ -106,7 +107,6 @@ async function benchFirstText(report: Report, desk: Desk, [claude, codex]: reado
 
   await workbench.session('Stored by Codex').click();
   await workbench.waitForAnswer('Stored by Codex.');
-  await workbench.chooseModel('Workshop', 'gpt-5.2');
   await measure('Resumed', 'in a stored Codex session', codex!);
   await measure('Again', 'of its next message', codex!);
   await workbench.part('localCliWorkspaceSidebar-newChat').click();
@@ -149,14 +149,13 @@ async function benchTyping(report: Report, desk: Desk): Promise<void> {
 }
 
 async function benchChoices(report: Report, { page, workbench }: Desk): Promise<void> {
+  await workbench.part('localCliWorkspaceSidebar-account').click();
   for (const [what, menu, name] of [
     ['skin', 'Appearance', 'Dark'],
     ['language', 'Language', '中文'],
   ]) {
-    await workbench.part('localCliWorkspaceSidebar-account').click();
     await page.getByRole('menuitem', { name: menu }).click();
     const time = await page.getByRole('menuitemradio', { name }).evaluate(inPage.choose);
     report(`another ${what} with that conversation open, of 100 ms`, time / 100, 1);
-    await page.getByRole('menu').first().waitFor({ state: 'detached' });
   }
 }

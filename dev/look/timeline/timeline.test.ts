@@ -115,6 +115,29 @@ test.each([
   await page.evaluate(() => conversation.host.finish(conversation.sessions.long));
 });
 
+test('a reader catches up with a quick answer, and a press into it does not leave him behind', async () => {
+  const stream = await page.evaluate(() => {
+    const { host, sessions } = conversation;
+    host.submit(sessions.long, 'quick', [{ type: 'text', text: 'Quick' }]);
+    host.speak(sessions.long, 'Beginning.', { anew: true });
+    return window.setInterval(() => host.speak(sessions.long, '\n\nmore'), 50);
+  });
+  const back = page.getByRole('button', { name: 'Return to latest response' });
+  await scrollTo(600);
+  await back.waitFor();
+  // Within the frame that tells the page of it, so that no text comes in between.
+  await page.locator('[role=region]').evaluate((view) => {
+    view.scrollTop = view.scrollHeight;
+    view.dispatchEvent(new Event('scroll'));
+  });
+  await page.mouse.click(450, 400);
+  await rest();
+  await page.evaluate((timer) => clearInterval(timer), stream);
+  await expect.poll(distanceToEnd).toBe(0);
+  expect(await back.count()).toBe(0);
+  await page.evaluate(() => conversation.host.finish(conversation.sessions.long));
+});
+
 test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
   await page.evaluate(() => conversation.open('long'));
   await scrollTo(5000);

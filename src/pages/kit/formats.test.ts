@@ -83,6 +83,18 @@ it('HTML from foreign markdown holds no markup, no request and no way out of the
   });
 });
 
+it('a picture is not fetched from another host that has the path of the service', () => {
+  const path = '/api/app/attachment/0b0d5a4e-1111-4222-8333-123456789abc/content';
+  expect(renderMarkdownHtml(`![](https://b.example${path})`)).not.toContain('<img');
+});
+
+it.each([
+  ['tables of unwritten cells', `${'|a'.repeat(200)}\n${'|-'.repeat(200)}\n${'|b\n'.repeat(200)}\n`.repeat(700)],
+  ['a long address, many times', `[a]: https://a.b/${'c'.repeat(100_000)}\n\n${'[a] '.repeat(5000)}`],
+])('a file of %s is shown as written', (_, text) => {
+  expect(renderMarkdownHtml(`<i>\n\n${text}`) === `<pre>&lt;i&gt;\n\n${text}</pre>`).toBe(true);
+});
+
 it('a link opens outside of the page', () => {
   const openExternal = vi.fn();
   const openFile = vi.fn();

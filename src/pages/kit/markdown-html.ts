@@ -41,7 +41,9 @@ function parse(text: string): Token[] | undefined {
   try {
     const tokens = markdown.parse(text, {});
     const inline = tokens.flatMap(({ children }) => children ?? []);
-    const addresses = inline.flatMap(({ attrs }) => attrs ?? []).reduce((sum, [, value]) => sum + String(value).length, 0);
+    const addresses = inline
+      .flatMap(({ attrs }) => attrs ?? [])
+      .reduce((sum, [, value]) => sum + String(value).length, 0);
     return tokens.length + inline.length > MOST_TOKENS || addresses > MOST_ADDRESS_CHARACTERS ? undefined : tokens;
   } catch {
     return undefined;

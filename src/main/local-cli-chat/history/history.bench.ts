@@ -109,7 +109,7 @@ const owned = (_: unknown, number: number) => ({
 });
 
 /** Turns of a prompt, a tool call, its result and an answer. */
-export async function storeSession(folder: string, number: number, messages: number): Promise<void> {
+export async function storeSession(folder: string, number: number, messages: number, cwd = '/work'): Promise<void> {
   const sessionId = idOf(number);
   const lines: string[] = [];
   let parentUuid: string | null = null;
@@ -130,7 +130,7 @@ export async function storeSession(folder: string, number: number, messages: num
         type,
         uuid,
         timestamp: '2026-01-02T03:04:05.000Z',
-        cwd: '/work',
+        cwd,
         sessionId,
         message,
       }),

@@ -96,6 +96,36 @@ describe('a text that grows', () => {
 });
 
 describe('a text made to do harm', () => {
+  it.each([
+    ['links', '[a](b) '.repeat(2000)],
+    ['a formula', `$$${'a+'.repeat(20_000)}$$`],
+    ['a code span', `\`${'a '.repeat(20_000)}\``],
+    ['lists in a list', `- a\n${'  - b\n'.repeat(200)}`.repeat(50).trim()],
+  ])('is shown as written where it is too much to draw: %s', (_, source) => {
+    expect(parse(`Before\n\n${source}\n\nAfter`)).toMatchObject([
+      { type: 'paragraph' },
+      { type: 'code', text: expect.stringContaining(source) },
+      { type: 'paragraph' },
+    ]);
+  });
+
+  it.each([
+    ['cells that are not written', `${'|a'.repeat(3000)}\n${'|-'.repeat(3000)}\n${'|b\n'.repeat(5000)}`],
+    ['a long address, many times', `[a]: https://a.b/${'c'.repeat(10_000)}\n\n${'[a] '.repeat(500)}`],
+    ['a name that every object has', '&constructor;'],
+  ])('does not grow by %s', (_, source) => {
+    const json = JSON.stringify(parse(source));
+    expect(json.length).toBeLessThan(20 * source.length);
+    expect(json).not.toContain('function');
+  });
+
+  it('keeps all its words when only its beginning is drawn, also while it grows', () => {
+    const source = 'a\n\n'.repeat(60_000);
+    const document = parseMarkdownDocument(`${source}b`, growing, parseMarkdownDocument(source, growing));
+    expect(document.blocks.at(-1)?.type).toBe('code');
+    expect(document.blocks.map(({ raw }) => raw.trim()).join('\n\n')).toBe(`${source}b`);
+  });
+
   it('is given up when it takes too long', () => {
     expect(parseMarkdownWithin(20, '**a。**'.repeat(5000), whole)).toBeUndefined();
   });

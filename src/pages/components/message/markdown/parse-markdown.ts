@@ -31,8 +31,7 @@ export function parseMarkdownWithin(
 }
 
 /** A text that is better shown as it stands. */
-export const plainDocument = (source: string): MarkdownDocument =>
-  documentOf(source, [asWritten(source)]);
+export const plainDocument = (source: string): MarkdownDocument => documentOf(source, [asWritten(source)]);
 
 const documentOf = (source: string, blocks: readonly MarkdownBlock[]): MarkdownDocument => ({
   source,
