@@ -6,7 +6,7 @@ import { pathRules } from './paths.ts';
 import { CoalescingRunner, KeyedSerialQueue, SerialQueue, SingleFlight } from './queues.ts';
 import { redactCredentialText } from './redaction.ts';
 import { allOf, OutdatedError, Scope } from './scope.ts';
-import { cutBytes, cutGraphemes, cutUnits, oneLine } from './text.ts';
+import { cutBytes, cutGraphemes, cutUnits } from './text.ts';
 
 const gate = () => Promise.withResolvers<string>();
 
@@ -121,7 +121,7 @@ test('a bounded map drops the least recently used by count and by size', () => {
   map.set('d', 'dddd');
   expect([[...map.keys()], dropped, map.bytes]).toEqual([['c', 'a', 'd'], ['b'], 6]);
   map.set('e', 'eeeeeee');
-  expect([map.size, map.bytes]).toEqual([0, 0]);
+  expect([[...map.keys()], dropped.at(-1), map.bytes]).toEqual([['c', 'a', 'd'], 'eeeeeee', 6]);
 });
 
 describe('text', () => {
@@ -132,7 +132,6 @@ describe('text', () => {
     [cutBytes('é中', 4), 'é'],
     [cutGraphemes('👩‍👩‍👧x', 1), '👩‍👩‍👧'],
     [cutGraphemes('abc', 2), 'ab'],
-    [oneLine(' a\r\n\tb\u0007 '), 'a b'],
   ])('%#', (cut, expected) => expect(cut).toBe(expected));
 
   test.each([

@@ -43,9 +43,10 @@ export class BoundedMap<Key, Value> {
   set(key: Key, value: Value): void {
     this.#remove(key);
     const size = this.#limits.sizeOf?.(value) ?? 0;
+    const { entries, bytes = Infinity } = this.#limits;
+    if (size > bytes) return this.#limits.onDrop?.(value);
     this.#entries.set(key, { value, size });
     this.#bytes += size;
-    const { entries, bytes = Infinity } = this.#limits;
     for (const oldest of this.#entries.keys()) {
       if (this.#entries.size <= entries && this.#bytes <= bytes) break;
       this.delete(oldest);

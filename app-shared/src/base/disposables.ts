@@ -1,27 +1,3 @@
-/** Things to undo at the end, newest first. One that fails does not keep the others from running. */
-export class Disposables {
-  readonly #undo: (() => void)[] = [];
-  #ended = false;
-
-  add(undo: () => void): void {
-    if (this.#ended) undo();
-    else this.#undo.push(undo);
-  }
-
-  dispose(): void {
-    this.#ended = true;
-    const failures: unknown[] = [];
-    for (let undo = this.#undo.pop(); undo; undo = this.#undo.pop()) {
-      try {
-        undo();
-      } catch (error) {
-        failures.push(error);
-      }
-    }
-    if (failures.length > 0) throw new AggregateError(failures, 'disposal failed');
-  }
-}
-
 /** Listeners for one kind of news. A listener that fails does not keep the news from the others. */
 export class Emitter<News> {
   readonly #listeners = new Set<(news: News) => void>();

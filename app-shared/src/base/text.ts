@@ -27,9 +27,6 @@ export function cutGraphemes(text: string, maximum: number): string {
   return text;
 }
 
-/** One line: every run of white space and control characters becomes one blank. */
-export const oneLine = (text: string): string => text.replace(/[\s\u0000-\u001f\u007f]+/g, ' ').trim();
-
 export const isChineseLocale = (locale: string): boolean => locale.toLowerCase().startsWith('zh');
 
 export const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);

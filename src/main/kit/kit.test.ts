@@ -123,6 +123,7 @@ describe('processes', () => {
   test('a program or folder that is missing is an answer, not a crash', async () => {
     expect((await runProgram({ file: join(folder, 'none') })).end).toBe('not_started');
     expect((await runProgram({ ...node(''), cwd: join(folder, 'none') })).end).toBe('not_started');
+    expect((await runProgram({ ...node(''), cwd: process.execPath })).end).toBe('not_started');
   });
 
   test('descendants that ignore the polite signal go too', async () => {

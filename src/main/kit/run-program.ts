@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { endWithThisProgram } from './orphan-watch.ts';
 import { asTreeRoot, stopProcessTree } from './process-tree.ts';
@@ -54,7 +54,14 @@ export function runProgram(run: ProgramRun): Promise<ProgramResult> {
       end = 'aborted';
       return settle(null, null);
     }
-    const child = spawn(file, args, { cwd, env, stdio: 'pipe', ...asTreeRoot });
+    let child: ChildProcessWithoutNullStreams;
+    try {
+      child = spawn(file, args, { cwd, env, stdio: 'pipe', ...asTreeRoot });
+    } catch (error) {
+      // Some reasons are thrown: a zero in an argument, a file where the folder should be.
+      end = 'not_started';
+      return settle(null, null, error as Error);
+    }
     endWithThisProgram(child);
     const stop = (reason: ProgramResult['end']): void => {
       if (end !== 'exited' || settled) return;
