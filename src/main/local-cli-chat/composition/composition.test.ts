@@ -118,7 +118,7 @@ async function signIn({ ask, service }: Chat, accountId: string): Promise<void> 
 async function ownProvider({ ask }: Chat): Promise<string> {
   const models = [{ modelId: 'm', displayName: 'M' }];
   const protocol = { protocolSelection: 'anthropic_messages' } as const;
-  const provider = { name: 'Mine', baseUrl: 'http://127.0.0.1:9', apiKey: 'key', models, ...protocol };
+  const provider = { name: operationId(), baseUrl: 'http://127.0.0.1:9', apiKey: 'key', models, ...protocol };
   const catalog = dataOf(await ask('modelSettings', 'createProvider', provider));
   return catalog.suppliers[0]!.supplierId;
 }
@@ -159,6 +159,40 @@ test('a session belongs to the account that began it', async () => {
   await signIn(chat, 'ada');
   const { turns } = dataOf(await ask('localCliChat', 'listMessages', { session, itemsView: 'full' }));
   expect(turns).toHaveLength(1);
+});
+
+test('a temporary session leaves nothing, allows nothing that only stored ones have, and ends once', async () => {
+  const chat = await startChat();
+  const { ask, home, services, window } = chat;
+  await signIn(chat, 'ada');
+  window.setFocus(false);
+  const stored = await talk(chat, 'say: stored');
+  const session = await talk(chat, 'say: secret', 'ephemeral');
+  const asked = { session, itemsView: 'full' } as const;
+  expect(dataOf(await ask('localCliChat', 'listMessages', asked)).turns).toHaveLength(1);
+  const about = (one: SessionRef) => ({ operationId: operationId(), session: one });
+  const changes = () =>
+    Promise.all([
+      ask('localCliChat', 'renameSession', { ...about(session), title: 'Name' }),
+      ask('localCliChat', 'archiveSession', about(session)),
+      ask('localCliChat', 'deleteSession', about(session)),
+      ask('localCliChat', 'setSessionPinned', { ...about(session), pinned: true }),
+    ]);
+  expect(await changes()).toEqual(Array(4).fill('invalid_request'));
+
+  const end = (one: SessionRef) => ask('localCliChat', 'endTemporarySession', about(one));
+  expect([...(await Promise.all([end(session), end(session)])), await end(session), await end(stored)]).toEqual([
+    ...Array<object>(3).fill({ status: 'ended' }),
+    'invalid_request',
+  ]);
+  expect(await changes()).toEqual(Array(4).fill('invalid_request'));
+  expect(await ask('localCliChat', 'listMessages', asked)).toBe('native_session_missing');
+  expect(await titles(chat)).toEqual(['say: stored']);
+  expect(services.shownNotices.map(({ text }) => text.title)).toEqual(['say: stored']);
+  const files = await readdir(join(home, 'data'), { recursive: true, withFileTypes: true });
+  for (const file of files.filter(({ name }) => name.endsWith('.json'))) {
+    expect(await readFile(join(file.parentPath, file.name), 'utf8')).not.toContain(session.nativeSessionId);
+  }
 });
 
 test('a session that could not be written down is listed, and kept from its next message on', async () => {
