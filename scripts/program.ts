@@ -1,6 +1,7 @@
 // The command line of `npm start`: options, a profile of its own, and the stand-in service when no other is named.
 import { spawn } from 'node:child_process';
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { enableCompileCache, flushCompileCache } from 'node:module';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -47,6 +48,8 @@ try {
 
 async function run(): Promise<void> {
   const debugPort = options['debug-port'] === undefined ? undefined : await freePort(options['debug-port']);
+  // The host's hundreds of files need not be translated at every start.
+  enableCompileCache(join(import.meta.dirname, '../dist/compile-cache'));
   const { startProgram } = await import('#main/index.ts');
   const program = await startProgram({ readSettings, headless: options.headless, debugPort });
   if (!program) {
@@ -58,6 +61,7 @@ async function run(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void program.quit());
   const service = options.service ?? standIns?.serviceOrigin;
   report('ready', { debugPort: program.debugPort, service, pid: process.pid }, welcome(program));
+  flushCompileCache();
 
   const { isRestartDue } = await program.ended;
   await standIns?.stop();

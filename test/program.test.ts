@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -183,6 +183,9 @@ test('what keeps it from starting is told in one line', async () => {
   onTestFinished(() => void taken.close());
   const { port } = taken.address() as AddressInfo;
   writeFileSync(join(folder, 'file'), '');
+  const blocked = join(folder, 'blocked');
+  mkdirSync(join(blocked, 'home/.config/Varlune'), { recursive: true });
+  writeFileSync(join(blocked, 'home/.config/Varlune/local-cli'), 'no folder can be made here');
   process.env.VARLUNE_CHROMIUM = '/missing/browser';
   const withoutBrowser = run(join(folder, 'browser'));
   delete process.env.VARLUNE_CHROMIUM;
@@ -191,6 +194,7 @@ test('what keeps it from starting is told in one line', async () => {
   const withoutDisplay = run(join(folder, 'display'));
   display = { ...display, name };
   const cases: [Run, string][] = [
+    [run(blocked), 'local-cli'],
     [withoutDisplay, 'Missing X server'],
     [withoutBrowser, 'VARLUNE_CHROMIUM names no program: /missing/browser'],
     [run(join(folder, 'port'), `--debug-port=${port}`), `Port ${port} is taken`],
@@ -201,4 +205,5 @@ test('what keeps it from starting is told in one line', async () => {
     expect(await program.ended).toBe(1);
     expect(program.errors).toEqual([expect.stringContaining(line)]);
   }
+  await nothingIsLeftOf(blocked);
 });

@@ -66,6 +66,7 @@ async function benchStart(report: Report, desk: Desk, agents: readonly AgentAlon
   const bare = Math.min(await bareWindowMs(desk), await bareWindowMs(desk));
   const start = performance.now();
   desk.program = await startProgram(desk.surroundings, desk.profile, ['npm', 'start', '--']);
+  report('from npm start to the window with its page, of 3 s', (performance.now() - start) / 3000, 1);
   desk.workbench = new Workbench(desk.page, desk.surroundings);
   // The model can be chosen as soon as a message can be sent.
   await desk.page.waitForSelector('[data-skin-id="localCliExecutionSelector-trigger"]:enabled');
