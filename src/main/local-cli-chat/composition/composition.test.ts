@@ -173,7 +173,7 @@ test('a temporary session leaves nothing, allows nothing that only stored ones h
   const about = (one: SessionRef) => ({ operationId: operationId(), session: one });
   const changes = () =>
     Promise.all([
-      ask('localCliChat', 'renameSession', { ...about(session), title: 'Name' }),
+      ask('localCliChat', 'renameSession', { ...about(session), name: 'Name' }),
       ask('localCliChat', 'archiveSession', about(session)),
       ask('localCliChat', 'deleteSession', about(session)),
       ask('localCliChat', 'setSessionPinned', { ...about(session), pinned: true }),
