@@ -52,7 +52,11 @@ export function processesOf(profile: string): string[] {
       return '';
     }
   };
+  // The browser writes its title over its environment.
+  const isOurs = (pid: string): boolean =>
+    read(pid, 'environ').includes(`HOME=${profile}/home `) ||
+    read(pid, 'cmdline').includes(`--user-data-dir=${profile}/`);
   return readdirSync('/proc')
-    .filter((pid) => /^\d+$/.test(pid) && read(pid, 'environ').includes(`HOME=${profile}/home `))
+    .filter((pid) => /^\d+$/.test(pid) && isOurs(pid))
     .map((pid) => read(pid, 'cmdline'));
 }
