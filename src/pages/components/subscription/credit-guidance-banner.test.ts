@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
 import { mount } from '@vue/test-utils';
 import { expect, it } from 'vitest';
+import { provideAccountServices } from '#pages/components/agent/sidebar/account-services.ts';
 import { CreditGuidanceBanner } from './index.ts';
 
 const time = '2026-12-26T15:00:00Z';
+provideAccountServices({ PlanSelectDialog: {}, PromoRedemptionPanel: {} });
+
 it.each([
   [{ category: 'never_paid' }, /Subscribe to start/, ['Enter code', 'View plans']],
   [{ category: 'credits_exhausted', limitScope: 'weekly', planName: 'Pro' }, /credits for your Pro plan/, ['Upgrade']],

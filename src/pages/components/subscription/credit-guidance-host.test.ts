@@ -1,12 +1,14 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
-import { afterEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { provideAccountServices } from '#pages/components/agent/sidebar/account-services.ts';
 import { useCreditGuidanceStore } from '#pages/stores/credit-guidance.ts';
 import { useSettingsDialogStore } from '#pages/stores/settings-dialog.ts';
 import CreditGuidanceHost from './CreditGuidanceHost.vue';
 
 enableAutoUnmount(afterEach);
+beforeEach(() => provideAccountServices({ PlanSelectDialog: {}, PromoRedemptionPanel: {} }));
 
 async function open(category: 'never_paid' | 'credits_exhausted' | 'plan_expired', subscription: object = {}) {
   const { service } = startTestPage();
@@ -33,6 +35,14 @@ it('a new user sees the cheapest real price and gets from the dialog to his own 
   await flushPromises();
   const { isOpen, activeSection } = useSettingsDialogStore();
   expect([guidance.dialogDismissed, isOpen, activeSection]).toEqual([true, true, 'model-providers']);
+});
+
+it('only the ways are offered that lead somewhere', async () => {
+  provideAccountServices({ PlanSelectDialog: undefined, PromoRedemptionPanel: undefined });
+  const { part } = await open('never_paid');
+  const buttons = [...part('creditGuidanceDialog-options')!.querySelectorAll('button')];
+  expect(buttons.map((button) => button.textContent.trim())).toEqual(['Configure']);
+  expect(document.activeElement).toBe(buttons[0]);
 });
 
 const ended = { planType: 'pro-monthly', status: 'expired', currentPeriodEnd: '2026-12-20T12:00:00Z' };

@@ -1,5 +1,6 @@
 /** What the sidebar shows of the account beside plan and credits. Each part of the program gives what it keeps. */
 import { shallowReactive, type Component } from 'vue';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 
 export interface AccountServices {
   notifications(): NotificationSource;
@@ -40,10 +41,12 @@ const services = shallowReactive<Partial<AccountServices>>({});
 /** Called once by each owner; stores are given as the functions that find them. */
 export const provideAccountServices = (given: Partial<AccountServices>): void => void Object.assign(services, given);
 
+/** A button that opens one of them is shown only while it is given. */
 export const useAccountServices = (): Readonly<Partial<AccountServices>> => services;
 
 /** Dialogs of the account that several places open. */
 export const accountDialogs = shallowReactive({ plans: false, plansTitle: '', promotion: false });
+onAccountEnd(() => void Object.assign(accountDialogs, { plans: false, promotion: false }));
 
 export function openPlans(plansTitle = ''): void {
   Object.assign(accountDialogs, { plans: true, plansTitle });
