@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { endAccount } from '#pages/kit/account-scope.ts';
 import { uiAlert, uiConfirm, uiToast, useUiFeedbackStore } from './ui-feedback.ts';
 
 beforeEach(() => setActivePinia(createPinia()));
@@ -54,4 +55,13 @@ it('a toast goes by itself unless it has no duration', () => {
   feedback.removeToast(kept);
   expect(feedback.toasts).toEqual([]);
   vi.useRealTimers();
+});
+
+it('a question ends with the account, unless it cannot be put away', async () => {
+  const answer = uiConfirm({ title: 'Delete A?' });
+  await endAccount();
+  expect(await answer).toBe(false);
+  void uiConfirm({ title: 'Update Required', locked: true });
+  await endAccount();
+  expect(useUiFeedbackStore().activeConfirm?.title).toBe('Update Required');
 });

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { readonly, ref, shallowRef } from 'vue';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
 
 export type ToastType = 'success' | 'warn' | 'error';
@@ -76,6 +77,8 @@ export const useUiFeedbackStore = defineStore('uiFeedback', () => {
   }
 
   const cancelActiveConfirm = (): void => resolveActiveConfirm(false);
+  // A question names things of the account, and its answer would act in the next one.
+  onAccountEnd(() => void (activeConfirm.value?.locked || cancelActiveConfirm()));
 
   /** The confirm button. What a replaced dialog had begun never answers the one that replaced it. */
   async function confirm(): Promise<void> {

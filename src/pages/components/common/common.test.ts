@@ -139,3 +139,18 @@ it('the loading figure is highest in the middle of its flight', () => {
   expect(actor).toContain('-124px');
   expect(shadow).toEqual({ transform: 'translate(-50%) scale(0.56, 0.72)', opacity: '0.11', filter: 'blur(7px)' });
 });
+
+it('a dialog that opens below another leaves it the keyboard', async () => {
+  const open = async (level: number) => {
+    const dialog = mount(ConfirmDialogShell, { props: { modelValue: true }, attachTo: document.body });
+    [...document.querySelectorAll<HTMLElement>('.ui-scrim')].at(-1)!.style.zIndex = String(level);
+    await flushPromises();
+    return dialog;
+  };
+  const above = await open(3400);
+  const focused = document.activeElement;
+  const below = await open(3350);
+  expect(document.activeElement).toBe(focused);
+  document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
+  expect([above.emitted('cancel')?.length, below.emitted('cancel')]).toEqual([1, undefined]);
+});

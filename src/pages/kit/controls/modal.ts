@@ -14,7 +14,15 @@ const openModals: Modal[] = [];
 export function isTopmostModal(modal: Modal): boolean {
   const dialog = modal.dialog.value;
   const holder = document.activeElement?.closest('[role="dialog"][aria-modal="true"]');
-  return openModals.at(-1) === modal && (!holder || holder === dialog);
+  return uppermost() === modal && (!holder || holder === dialog);
+}
+
+/** On the highest level, and there the one that was opened last. */
+const uppermost = (): Modal | undefined => openModals.toSorted((one, other) => levelOf(one) - levelOf(other)).at(-1);
+
+function levelOf({ dialog }: Modal): number {
+  const scrim = dialog.value?.closest('.ui-scrim');
+  return (scrim && Number(getComputedStyle(scrim).zIndex)) || 0;
 }
 
 /** Keeps the keyboard inside an open dialog and gives the focus back to where it came from. */
@@ -37,7 +45,7 @@ export function useModal(modal: Modal): void {
     document.addEventListener('keydown', handleKey);
     await nextTick();
     const dialog = modal.dialog.value;
-    if (dialog && modal.open.value) (modal.firstFocus?.(dialog) ?? dialog).focus({ preventScroll: true });
+    if (dialog && uppermost() === modal) (modal.firstFocus?.(dialog) ?? dialog).focus({ preventScroll: true });
   }
 
   function leave(): void {
