@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, onScopeDispose, ref, shallowRef } from 'vue';
 import { SingleFlight } from '#app-shared/base/queues.ts';
+import { Scope } from '#app-shared/base/scope.ts';
 import type { AuthenticationState } from '#shared-types/local-cli-chat/session.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
@@ -19,6 +20,7 @@ export type TokenRefreshResult =
   | { readonly success: false; readonly error: 'permanent' | 'temporary' };
 
 const permanentFailure = { success: false, error: 'permanent' } as const;
+const givenUp: Refusal = { status: 0, error: 'user_cancelled' };
 
 /** The user's sign-in to the online service. */
 export const useAuthStore = defineStore('auth', () => {
@@ -55,10 +57,15 @@ export const useAuthStore = defineStore('auth', () => {
 
   // ---- Signing in ----
 
+  /** A sign-out also ends a sign-in whose tokens are still on their way. */
+  const grants = new Scope();
+
   async function loginWithOtp(email: string, code: string): Promise<boolean> {
     oneTimeCode.otpError.value = null;
     const refused = await signIn(requestTokens('urn:varlune:email_otp', { email, code }));
-    if (refused) oneTimeCode.otpError.value = refused.description || refused.error || translate('auth.verifyFailed');
+    if (refused && refused !== givenUp) {
+      oneTimeCode.otpError.value = refused.description || refused.error || translate('auth.verifyFailed');
+    }
     return !refused;
   }
 
@@ -77,9 +84,11 @@ export const useAuthStore = defineStore('auth', () => {
   const wechatLogin = async (authCode: string): Promise<boolean> => !(await signIn(exchangeWechatCode(authCode)));
 
   async function signIn(grant: Promise<GrantAnswer>): Promise<Refusal | undefined> {
+    const wanted = grants.ticket();
     loading.value = true;
     try {
       const answer = await grant;
+      if (!wanted.isCurrent) return givenUp;
       if ('refused' in answer) return answer.refused;
       if (registration.value === 'begun') registration.value = 'signed_in';
       await applyTokenResponse(answer.reply);
@@ -120,7 +129,7 @@ export const useAuthStore = defineStore('auth', () => {
     const held = getToken();
     if (refreshToken === null) {
       if (held !== null) return { success: true, token: held };
-      await logout();
+      await (tokens.value.accessToken === null ? signedOut : logout());
       return permanentFailure;
     }
     const isDue = held === null || expiresAt === null || (refreshAt !== null && refreshAt <= Date.now());
@@ -202,14 +211,16 @@ export const useAuthStore = defineStore('auth', () => {
   /** The page is signed out when this returns; the promise settles when the host and the connections have followed. */
   function logout(): Promise<void> {
     const { accessToken, refreshToken } = tokens.value;
+    const wasPending = deviceRegistrationPending.value;
+    grants.renew();
+    registration.value = 'none';
     if (accessToken === null && refreshToken === null) return signedOut;
     logTokensCleared({
       hadAccess: accessToken !== null,
       hadRefresh: refreshToken !== null,
-      deviceRegistrationPending: deviceRegistrationPending.value,
+      deviceRegistrationPending: wasPending,
     });
     tokens.value = noTokens;
-    registration.value = 'none';
     forgetTokens();
     const accountEnded = endAccount();
     dropTraceReportQueue();

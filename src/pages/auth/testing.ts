@@ -36,7 +36,7 @@ export function startTestPage() {
     return host.answer();
   };
 
-  vi.stubGlobal('fetch', async (address: string | URL, { method = 'GET', headers, body }: RequestInit = {}) => {
+  vi.stubGlobal('fetch', async (address: string | URL, { method = 'GET', headers, body, signal }: RequestInit = {}) => {
     const path = new URL(address, 'http://service').pathname;
     const request = {
       method,
@@ -47,7 +47,8 @@ export function startTestPage() {
     requests.push(request);
     const route = service[`${method} ${path}`];
     if (!route) throw new TypeError('Failed to fetch');
-    const answer = await route(request);
+    const aborted = new Promise<never>((_, reject) => signal?.addEventListener('abort', () => reject(signal.reason)));
+    const answer = await Promise.race([route(request), aborted]);
     return answer instanceof Response ? answer : reply(200, answer);
   });
   vi.stubGlobal('varlune', {

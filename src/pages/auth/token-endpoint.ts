@@ -1,3 +1,4 @@
+import { fetchInTime } from '#pages/client/fetch-in-time.ts';
 import { serverOrigin } from '#pages/client/service-origin.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
 import { apiErrorOf } from './api-error.ts';
@@ -23,14 +24,16 @@ export async function sendEmailOtp(request: { email: string }): Promise<unknown>
   return parseJson(await response.text());
 }
 
-const post = (path: string, body: URLSearchParams | object): Promise<Response> =>
-  body instanceof URLSearchParams
-    ? fetch(serverOrigin + path, { method: 'POST', body })
-    : fetch(serverOrigin + path, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify(body),
-      });
+/** Every call of the page waits for a refresh under way, so one that is never answered has to end. */
+const answerLimit = 30_000;
+
+function post(path: string, body: URLSearchParams | object): Promise<Response> {
+  const content =
+    body instanceof URLSearchParams
+      ? { body }
+      : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
+  return fetchInTime(serverOrigin + path, { method: 'POST', ...content }, answerLimit);
+}
 
 async function answerOf(request: Promise<Response>): Promise<GrantAnswer> {
   const response = await request;

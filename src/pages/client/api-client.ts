@@ -4,6 +4,7 @@ import { forceLogout, rearmSignOutWarning } from '#pages/auth/force-logout.ts';
 import { tokenDebugLog } from '#pages/auth/token-debug.ts';
 import { jwtSubject } from '#pages/auth/tokens.ts';
 import { translate, useLocale } from '#pages/messages/locale.ts';
+import { fetchInTime } from './fetch-in-time.ts';
 import { apiBaseUrl } from './service-origin.ts';
 
 export interface ApiRequestOptions {
@@ -15,6 +16,9 @@ export interface ApiRequestOptions {
   readonly suppressAuthRedirectLogout?: boolean;
 }
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
+
+/** A read can be made again. A change is waited for: nobody could tell whether it has happened. */
+const readLimit = 15_000;
 
 /** Calls the REST interface of the online service. Every failure is an `ApiError`. */
 export const apiClient = {
@@ -113,7 +117,8 @@ async function send(
   if (token !== null) headers.set('Authorization', `Bearer ${token}`);
 
   const content = isForm ? body : JSON.stringify(body ?? undefined);
-  return fetch(url, { method, headers, body: content, redirect: 'manual', signal, cache }).catch(failTransport);
+  const request = { method, headers, body: content, redirect: 'manual', signal, cache } as const;
+  return (method === 'GET' ? fetchInTime(url, request, readLimit) : fetch(url, request)).catch(failTransport);
 }
 
 function failTransport(error: unknown): never {

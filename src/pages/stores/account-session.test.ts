@@ -3,6 +3,7 @@ import { effectScope } from 'vue';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage, tokenFor } from '#pages/auth/testing.ts';
+import { useAccountSelfServiceStore } from './account-self-service.ts';
 import { useAccountSession } from './account-session.ts';
 import { useLocalDaemon } from './local-daemon.ts';
 import { useStartupStore } from './startup.ts';
@@ -28,6 +29,7 @@ async function open(tokens?: object) {
     writeMachineToken: ask('writeMachineToken'),
     startupBootstrap: ask('startupBootstrap'),
     daemonStop: ask('daemonStop'),
+    logoutTeardownDaemon: ask('logoutTeardownDaemon'),
   });
   const enrolment = { machineToken: 'secret' };
   Object.assign(page.service, {
@@ -103,4 +105,52 @@ it('a sign-out while everything is loading leaves nothing behind', async () => {
   answer.resolve({ displayName: 'Mara', email: '', avatarUrl: '' });
   await vi.waitUntil(() => asked.length > 0);
   expect([user.profile, user.loading, asked, load.mock.calls]).toEqual([null, false, ['daemonStop'], []]);
+});
+
+describe('the enrolment of this computer', () => {
+  const enrol = 'POST /api/app/user-device/enroll';
+
+  it('that is answered while the user signs out leaves no token and no daemon', async () => {
+    const { start, service, asked, load, requests } = await open(tokensOf(Date.now() + 3_600_000));
+    await useStartupStore().runPreflight();
+    const [enrolment, logout] = [Promise.withResolvers<object>(), Promise.withResolvers<object>()];
+    service[enrol] = () => enrolment.promise;
+    service['POST /api/app/account-self-service/logout'] = () => logout.promise;
+    start();
+    await vi.waitUntil(() => requests.some(({ path }) => path.endsWith('/enroll')));
+    const left = useAccountSelfServiceStore().backendLogout();
+    enrolment.resolve({ machineToken: 'secret' });
+    await vi.waitUntil(() => load.mock.calls.length > 0);
+    logout.resolve({});
+    await left;
+    expect(asked).toEqual(['logoutTeardownDaemon']);
+  });
+
+  it('is made up for after an outage, and the daemon does not wait for it', async () => {
+    const { start, service, asked, load } = await open(tokensOf(Date.now() + 3_600_000));
+    await useStartupStore().runPreflight();
+    const answers = [{ machineToken: 'secret' }, reply(503)];
+    service[enrol] = () => answers.pop();
+    start();
+    await vi.waitUntil(() => load.mock.calls.length > 0);
+    window.dispatchEvent(new Event('online'));
+    await vi.waitFor(() => expect(asked).toEqual(['startupBootstrap', 'writeMachineToken']));
+  });
+});
+
+it('a service that takes calls and never answers them holds nothing up for good', async () => {
+  const { start, service, load } = await open(tokensOf(Date.now() - 1));
+  await useStartupStore().runPreflight();
+  vi.useFakeTimers();
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const silentOnce = (answer: object) => {
+    const answers = [answer, new Promise<object>(() => {})];
+    return () => answers.pop();
+  };
+  service[token] = silentOnce(grantFor('mara', '2'));
+  service[profile] = silentOnce({ displayName: 'Mara', email: '', avatarUrl: '' });
+  start();
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitUntil(() => load.mock.calls.length > 0);
+  expect(useUserStore().username).toBe('Mara');
 });

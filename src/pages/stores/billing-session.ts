@@ -3,6 +3,7 @@ import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { persist } from '#pages/kit/recovery.ts';
+import { until } from '#pages/kit/until.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
 import { useAccountSelfServiceStore } from './account-self-service.ts';
 import { useCreditGuidanceStore } from './credit-guidance.ts';
@@ -52,21 +53,34 @@ export function useBillingSession() {
   async function loadPlan(): Promise<void> {
     const account = accountTicket();
     const isWanted = (): boolean => account.isCurrent;
-    const isRefused = (): boolean => subscription.error?.code != null;
+    const isRefused = (): boolean => subscription.error?.code?.startsWith('App:Subscription:') ?? false;
     await persist(async () => (await subscription.fetchCurrentSubscription()) !== null || isRefused(), isWanted);
     await persist(async () => (await subscription.fetchPlans()).length > 0 || isRefused(), isWanted);
   }
 
+  function loadCredits(): Promise<void> {
+    const account = accountTicket();
+    return persist(
+      async () => (await credits.request()) === null,
+      () => account.isCurrent,
+    );
+  }
+
   return {
     load(): void {
-      void credits.request();
+      void loadCredits();
       void loadPlan();
       void listen();
     },
 
     async guide(): Promise<void> {
-      const { supported, loading, error, snapshot } = useModelProvidersStore();
-      if (auth.userId) await guidance.evaluateLogin(auth.userId, { supported, loading, error, snapshot });
+      const account = accountTicket();
+      const providers = useModelProvidersStore();
+      // The chat reads the catalog too, and one that is being read tells nothing.
+      await until(() => !providers.loading);
+      const { supported, loading, error, snapshot } = providers;
+      if (account.isCurrent && auth.userId)
+        await guidance.evaluateLogin(auth.userId, { supported, loading, error, snapshot });
     },
   };
 }

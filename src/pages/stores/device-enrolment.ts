@@ -18,6 +18,7 @@ export async function enrolThisComputer(isWanted: () => boolean): Promise<boolea
   const machineId = await ownMachineId();
   if (!isWanted()) return false;
   const { machineToken } = await enrol(machineId);
+  if (!isWanted()) return false;
   const { desktopApi } = pageBridge();
   if (machineToken) await desktopApi?.writeMachineToken(machineToken);
   else await desktopApi?.daemonRestart();

@@ -85,16 +85,19 @@ export const useDeviceStore = defineStore('device', () => {
     }
   }
 
-  /** Enrols this computer for the account that has signed in. */
-  async function claimForCurrentUser(): Promise<void> {
+  /** Enrols this computer for the account that has signed in. Answers false when the service could not say yes or no. */
+  async function claimForCurrentUser(isWanted = () => true): Promise<boolean> {
     const account = accountTicket();
     const machineId = await resolveMachineId();
-    if (!machineId || !account.isCurrent) return;
+    if (!machineId || !account.isCurrent) return true;
+    let isAnswered = false;
     let handedOver: Promise<void> | undefined;
     await enroll(thisDevice(machineId), ({ machineToken }) => {
-      if (machineToken) handedOver = pageBridge().desktopApi?.writeMachineToken(machineToken);
-    }).catch(() => {});
+      isAnswered = true;
+      if (machineToken && isWanted()) handedOver = pageBridge().desktopApi?.writeMachineToken(machineToken);
+    }).catch((error: unknown) => (isAnswered ||= !isOutage(error)));
     await handedOver?.catch(() => {});
+    return isAnswered;
   }
 
   async function resolveMachineId(): Promise<string | null> {
@@ -128,6 +131,8 @@ export const useDeviceStore = defineStore('device', () => {
     reset,
   };
 });
+
+const isOutage = (error: unknown): boolean => error instanceof ApiError && (error.status === 0 || error.status >= 500);
 
 export function thisDevice(machineId: string): Enrolment {
   const os = detectClientOs();

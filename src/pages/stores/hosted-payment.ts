@@ -6,7 +6,10 @@ export interface PaymentHosts {
   /** Of the payment gateway's own pages. */
   readonly checkoutHost: string;
 }
-const knownHosts: PaymentHosts = { serverOrigin, checkoutHost: 'checkout.stripe.com' };
+const knownHosts: PaymentHosts = {
+  serverOrigin,
+  checkoutHost: import.meta.env?.VITE_CHECKOUT_HOST ?? 'checkout.stripe.com',
+};
 
 export type HostedPaymentResult =
   { readonly accepted: true } | { readonly accepted: false; readonly error: 'hosted_url_invalid' };

@@ -1,6 +1,9 @@
 import { watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
+import { accountTicket } from '#pages/kit/account-scope.ts';
+import { persist, recoveryPause } from '#pages/kit/recovery.ts';
 import { pageBridge } from '#pages/platform/index.ts';
+import { useAccountSelfServiceStore } from './account-self-service.ts';
 import { useDeviceStore } from './device.ts';
 
 export interface DaemonStart {
@@ -39,10 +42,17 @@ export function createDaemonStartCoordinator({ claimForCurrentUser, startDaemon 
 /** Stops the daemon while nobody is signed in. Answers how it starts for the account that is. */
 export function useLocalDaemon(): { start: () => Promise<void> } {
   const auth = useAuthStore();
+  /** The host takes the daemon down before the sign-in ends; what arrives in between must not set it up again. */
+  const staysSignedIn = (): boolean => !useAccountSelfServiceStore().loggingOut;
   const coordinator = createDaemonStartCoordinator({
-    claimForCurrentUser: () => useDeviceStore().claimForCurrentUser(),
+    async claimForCurrentUser() {
+      const account = accountTicket();
+      const claim = () => useDeviceStore().claimForCurrentUser(staysSignedIn);
+      // An enrolment whose answer was lost has made the daemon's token worthless.
+      if (!(await claim())) void recoveryPause(0).then(() => persist(claim, () => account.isCurrent));
+    },
     async startDaemon() {
-      if (auth.canBootstrapAuthenticatedData) await ask('startupBootstrap', '启动');
+      if (auth.canBootstrapAuthenticatedData && staysSignedIn()) await ask('startupBootstrap', '启动');
     },
   });
 

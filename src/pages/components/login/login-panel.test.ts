@@ -65,6 +65,24 @@ it('a failed enrolment alone is tried again; closing the panel gives up the sign
   expect([auth.isAuthenticated, panel.emitted('close')?.length]).toEqual([false, 1]);
 });
 
+it.each([token, enrolment])('closed while %s is under way, the late answer signs nobody in', async (route) => {
+  const { panel, press, enterCode, service, auth } = await open();
+  const writeMachineToken = vi.fn();
+  vi.stubGlobal('desktopApi', { appendDebugLog: () => {}, getMachineId: async () => 'machine-1', writeMachineToken });
+  const late = Promise.withResolvers<void>();
+  const answer = service[route]!;
+  service[route] = (request) => late.promise.then(() => answer(request));
+  await enterCode();
+  await press('Verify');
+  await panel.get('[data-skin-id="loginView-login-panel-close"]').trigger('click');
+  await flushPromises();
+  panel.unmount();
+  late.resolve();
+  await flushPromises();
+  expect([auth.isAuthenticated, auth.deviceRegistrationPending, auth.otpError]).toEqual([false, false, null]);
+  expect(writeMachineToken).not.toHaveBeenCalled();
+});
+
 it('a refused code can be corrected', async () => {
   const { panel, press, enterCode, service, auth } = await open();
   service[token] = () => reply(400, { error: 'invalid_grant', error_description: 'The code is not right.' });
