@@ -78,7 +78,9 @@ export const useUiFeedbackStore = defineStore('uiFeedback', () => {
 
   const cancelActiveConfirm = (): void => resolveActiveConfirm(false);
   // A question names things of the account, and its answer would act in the next one.
-  onAccountEnd(() => void (activeConfirm.value?.locked || cancelActiveConfirm()));
+  onAccountEnd(() => {
+    if (!activeConfirm.value?.locked) cancelActiveConfirm();
+  });
 
   /** The confirm button. What a replaced dialog had begun never answers the one that replaced it. */
   async function confirm(): Promise<void> {
