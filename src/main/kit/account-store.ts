@@ -61,7 +61,7 @@ export class AccountStore<Document extends { revision: number }> {
     if (cached) return structuredClone(cached);
     const generation = this.#generation;
     const stored = await this.#load(path);
-    if (stored.invalid) return this.#changes.run(() => this.#current(accountId, generation));
+    if (stored.invalid) return structuredClone(await this.#changes.run(() => this.#current(accountId, generation)));
     const changed = this.#cache.get(accountId);
     if (!changed) this.#remember(accountId, stored.document, generation);
     return structuredClone(changed ?? stored.document);
@@ -79,13 +79,13 @@ export class AccountStore<Document extends { revision: number }> {
       const current = await this.#current(accountId, generation);
       const revision = current.revision;
       const changed = await change(structuredClone(current));
-      if (changed === undefined) return current;
-      const next = this.#options.parse(structuredClone(changed));
+      if (changed === undefined) return structuredClone(current);
+      const next = this.#options.parse(changed);
       if (next.revision <= revision) throw new AccountStoreError('revision_must_increase');
       const { mode, rename: move } = this.#options;
       await writeFileAtomically(path, `${JSON.stringify(next, null, 2)}\n`, { mode, beforeCommit, rename: move });
       this.#remember(accountId, next, generation);
-      return structuredClone(next);
+      return next;
     });
   }
 
@@ -96,10 +96,10 @@ export class AccountStore<Document extends { revision: number }> {
     else this.#cache.delete(accountId);
   }
 
-  /** Runs in the order of changes, so that nothing newer is set aside. */
+  /** Runs in the order of changes, so that nothing newer is set aside. The answer is not for handing out. */
   async #current(accountId: string, generation: number): Promise<Document> {
     const cached = this.#cache.get(accountId);
-    if (cached) return structuredClone(cached);
+    if (cached) return cached;
     const path = this.pathFor(accountId);
     const stored = await this.#load(path);
     if (stored.invalid) await this.#setAside(path);
@@ -108,7 +108,7 @@ export class AccountStore<Document extends { revision: number }> {
     }
     const document = stored.invalid ? this.#options.empty() : stored.document;
     this.#remember(accountId, document, generation);
-    return structuredClone(document);
+    return document;
   }
 
   async #load(path: string): Promise<{ invalid: false; document: Document } | { invalid: true; cause: unknown }> {
