@@ -126,7 +126,7 @@ async function queueStopAndGoOn(): Promise<void> {
 async function quitInMidTurnAndGoOn(session: string, earlier: string[]): Promise<void> {
   await desk.workbench.send('say: I begin.', '+ run: sleep 100');
   await desk.workbench.turns.last().getByText('I begin.', { exact: true }).waitFor();
-  await desk.workbench.turns.last().getByText('sleep 100').nth(1).waitFor();
+  await desk.page.getByRole('main').getByText('sleep 100').nth(1).waitFor();
   await restart();
 
   const { workbench } = desk;
