@@ -152,6 +152,11 @@ describe('what begins a turn', () => {
       ['d: completed human [user_message, final answer]'],
     ],
     [
+      'a notice that nothing follows',
+      [ask, answer, user('n', notice)],
+      ['ask: completed human [user_message, final answer]'],
+    ],
+    [
       'a notice during the turn',
       [ask, user('n', notice), answer],
       ['ask: completed human [user_message, final answer]'],

@@ -179,7 +179,8 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     const turn = this.#turn.finish();
     const boundary = this.#turn.forkBoundaryOf(turn, isFollowed);
     if (boundary) this.forkBoundaries.set(turn.turnId, boundary);
-    this.turns.push(turn);
+    // A resumed agent notes the tasks that ended with its last process, and says nothing about them.
+    if (turn.origin !== 'task_notification' || turn.items.length > 0 || turn.error) this.turns.push(turn);
     this.#turn = undefined;
   }
 
