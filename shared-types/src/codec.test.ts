@@ -35,6 +35,8 @@ describe('single values', () => {
     ['page size 201', pageSize, 201, '$: expected integer <= 200'],
     ['empty identifier', identifierValue(), '', '$: must not be empty'],
     ['long identifier', identifierValue(), 'x'.repeat(513), '$: maximum length is 512'],
+    ['half a character in an identifier', identifierValue(), 'a\ud83d', '$: expected well-formed text'],
+    ['half a character in a text that streams', textValue(), 'a\ud83d', 'passes'],
     ['label with tab', labelValue(), 'a\tb', '$: control characters are not allowed'],
     ['detail text with line ends', detailTextValue(), 'a\t\r\n', 'passes'],
     ['detail text with bell', detailTextValue(), 'a\u0007', '$: unsupported control characters are not allowed'],

@@ -138,13 +138,16 @@ export const identifierValue =
     if (typeof value !== 'string') refuse('expected string');
     if (value.length > maximum) refuse(`maximum length is ${maximum}`);
     if (value === '') refuse('must not be empty');
-    return value;
+    return wellFormed(value);
   };
+
+/** Half a character has no form in a path, in an address or in what an agent reads. */
+export const wellFormed = (text: string): string => (text.isWellFormed() ? text : refuse('expected well-formed text'));
 
 /** As an identifier, but only ever read. */
 export const nameValue = (maximum = IDENTIFIER_MAXIMUM): Validator<string> => {
-  const identifier = identifierValue(maximum);
-  return (value) => identifier(typeof value === 'string' && value.length > maximum ? cut(value, maximum) : value);
+  const text = textValue(maximum);
+  return (value) => text(value) || refuse('must not be empty');
 };
 
 function cut(text: string, maximum: number): string {

@@ -201,6 +201,14 @@ describe('requests', () => {
     }
   });
 
+  test('a file without a path is not read when it is huge, or when nobody is signed in', async () => {
+    const unreadable = (size: number) => ({ size, arrayBuffer: () => expect.unreachable() }) as unknown as File;
+    const register = (file: File) => bridge.registerInputFiles({ operationId: 'a', files: [file] });
+    expect(await register(unreadable(2 ** 31))).toStrictEqual(failure('invalid_request'));
+    await bridge.syncAuthenticationState(signedOut);
+    expect(await register(unreadable(1))).toStrictEqual(authenticationRequired);
+  });
+
   test('a file on disk goes by its path, any other with its bytes', async () => {
     const onDisk = Object.assign(new File(['a'], 'notes.txt'), { onDisk: true });
     const pasted = new File([new Uint8Array([1, 2])], 'image.png', { type: 'image/png' });

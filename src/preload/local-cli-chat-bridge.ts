@@ -3,13 +3,16 @@ import { channelOf } from '#shared-types/catalogue.ts';
 import type { MethodsOf } from '#shared-types/catalogue.ts';
 import type { Codec } from '#shared-types/codec.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
-import { authenticationRequiredResult, invalidBridgeResponse, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import { authenticationRequiredResult, invalidBridgeResponse, invalidRequestResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import { localCliChatChannels as channels } from '#shared-types/local-cli-chat/operations.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import { RepeatedItems, type ShortenedEvent } from '#shared-types/local-cli-chat/repeated-items.ts';
 import { type HostChannel, tell } from './channel.ts';
+
+/** Files without a path cross the line whole. Far more than this would end the page, and the agents with it. */
+const CARRIED_BYTES_MAXIMUM = 64 * 1024 * 1024;
 
 /** What the host bound this page to. Each sign-in is an object of its own: late answers to an earlier one end nothing. */
 interface SignIn {
@@ -75,15 +78,6 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
     return () => void eventListeners.delete(listener);
   };
 
-  const bridgeInputFile = async (file: File): Promise<BridgeInputFile> => {
-    const bridgeFileId = crypto.randomUUID();
-    const path = await host.pathOf(file);
-    if (path !== '') return { bridgeFileId, source: 'path', path };
-    const { name, type: mimeType, size: sizeBytes } = file;
-    const bytes = new Uint8Array(await file.arrayBuffer());
-    return { bridgeFileId, source: 'bytes', name, mimeType, sizeBytes, bytes };
-  };
-
   return {
     ...gated,
 
@@ -109,7 +103,11 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
     },
 
     async registerInputFiles({ operationId, draftId, files }) {
-      const records = await Promise.all(files.map(bridgeInputFile));
+      if (!signIn) return authenticationRequiredResult();
+      const paths = await Promise.all(files.map((file) => host.pathOf(file)));
+      const carried = files.reduce((sum, { size }, index) => (paths[index] ? sum : sum + size), 0);
+      if (carried > CARRIED_BYTES_MAXIMUM) return invalidRequestResult();
+      const records = await Promise.all(files.map((file, index) => bridgeInputFile(file, paths[index]!)));
       return gated.registerInputFiles({ operationId, ...(draftId && { draftId }), files: records });
     },
 
@@ -129,4 +127,12 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
     subscribeUnreadChanges: subscription(pushes('unreadChanged', channels.unreadChanged.payload)),
     subscribeNavigationTargets: subscription(pushes('navigationTarget', channels.navigationTarget.payload)),
   };
+}
+
+async function bridgeInputFile(file: File, path: string): Promise<BridgeInputFile> {
+  const bridgeFileId = crypto.randomUUID();
+  if (path !== '') return { bridgeFileId, source: 'path', path };
+  const { name, type: mimeType, size: sizeBytes } = file;
+  const bytes = new Uint8Array(await file.arrayBuffer());
+  return { bridgeFileId, source: 'bytes', name, mimeType, sizeBytes, bytes };
 }

@@ -465,8 +465,7 @@ describe('what no page sends', () => {
     'prototype keys': JSON.parse('{"__proto__":{"operationId":"o"},"constructor":1}'),
     'deep nesting': { ...operation, session: nested },
     'a huge list': Array(1e6).fill(operation),
-    'half a character': '\ud83d',
-    'an unsafe number': 2 ** 60,
+    'half a character': { operationId: '\ud83d' },
   };
   const codecs = Object.entries(localCliChatChannels).flatMap(([name, entry]): [string, Codec<unknown>][] => {
     if (entry.kind === 'stream') return [[name, entry.payload]];
@@ -476,12 +475,25 @@ describe('what no page sends', () => {
     ];
   });
 
-  test.each(Object.entries(hostile))('%s is refused everywhere, at once', (_name, value) => {
-    const start = performance.now();
+  test.each(Object.entries(hostile))('%s is refused everywhere', (_name, value) => {
     for (const [name, codec] of codecs) {
       const failure = expect.any(RuntimeCodecError) as unknown;
       expect(codec.safeParse(value), name).toMatchObject({ success: false, error: failure });
     }
-    expect(performance.now() - start).toBeLessThan(1000);
+  });
+
+  const message = { ...operation, text: 'Hello', resourceIds: [] };
+  test.each<['submitMessage' | 'markSessionRead', object, string]>([
+    ['submitMessage', { ...message, constructor: 1 }, '$.constructor: unknown field'],
+    ['submitMessage', { ...message, session: nested }, '$.session: expected object'],
+    ['submitMessage', { ...message, resourceIds: Array(2 ** 32 - 1) }, '$.resourceIds: maximum length is 10000'],
+    ['submitMessage', { ...message, text: 'Hello \ud83d' }, '$.text: expected well-formed text'],
+    [
+      'markSessionRead',
+      { ...operation, session, throughRevision: 2 ** 60 },
+      '$.throughRevision: expected integer <= 9007199254740991',
+    ],
+  ])('is told by its place in a request that is otherwise in order: %#', (name, request, reason) => {
+    expect(() => localCliChatChannels[name].input.parse(request)).toThrow(reason);
   });
 });

@@ -14,6 +14,7 @@ import {
   refined,
   refuse,
   TEXT_MAXIMUM,
+  wellFormed,
 } from '../codec.ts';
 import type { Infer } from '../codec.ts';
 import { boolean, identifier, integer, text, title } from '../values.ts';
@@ -206,7 +207,7 @@ export const submitMessageInputCodec = defineCodec(
     operationId,
     session: optional(session),
     draftId: optional(identifier),
-    text,
+    text: refined(text, wellFormed),
     resourceIds: listOf(identifier),
     composerCommandId: optional(identifier),
   }),
