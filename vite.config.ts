@@ -1,10 +1,11 @@
 import { fileURLToPath } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vite';
+import { skinTargets } from './dev/look/skin-targets.ts';
 
 export default defineConfig({
   root: fileURLToPath(new URL('src/pages', import.meta.url)),
-  plugins: [vue()],
+  plugins: [vue(), skinTargets()],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,

@@ -58,7 +58,11 @@ beforeAll(async () => {
     },
   });
   cleanup.defer(() => shell.quit());
-  const current = await shell.openWindow({ path: '/', size: { width: 400, height: 300 }, onCloseRequest: () => 'hide' });
+  const current = await shell.openWindow({
+    path: '/',
+    size: { width: 400, height: 300 },
+    onCloseRequest: () => 'hide',
+  });
   push = (channel, ...values) => pushToPage(current, channel, ...values);
 
   host = new LocalCliChatHost({

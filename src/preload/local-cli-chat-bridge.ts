@@ -3,7 +3,12 @@ import { channelOf } from '#shared-types/catalogue.ts';
 import type { MethodsOf } from '#shared-types/catalogue.ts';
 import type { Codec } from '#shared-types/codec.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
-import { authenticationRequiredResult, invalidBridgeResponse, invalidRequestResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import {
+  authenticationRequiredResult,
+  invalidBridgeResponse,
+  invalidRequestResult,
+  succeeded,
+} from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import { localCliChatChannels as channels } from '#shared-types/local-cli-chat/operations.ts';

@@ -6,6 +6,7 @@ import {
   type MessageKey,
   type MessageParameters,
 } from '#app-shared/messages/messages.ts';
+import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 
 export type { LocaleCode, MessageKey, MessageParameters };
 export type Translate = (key: MessageKey | (string & {}), parameters?: MessageParameters) => string;
@@ -14,11 +15,11 @@ const storageKey = 'varlune_locale';
 
 /** A first start speaks Chinese. Runs before the application is loaded. */
 export function seedDefaultLocale(): void {
-  if (storedLocale() === null) setLocale('zh-Hans');
+  if (readStored(storageKey) === null) setLocale('zh-Hans');
 }
 
 export function resolveInitialLocale(): LocaleCode {
-  const stored = storedLocale();
+  const stored = readStored(storageKey);
   if (isLocaleCode(stored)) return stored;
   const path = globalThis.location?.pathname;
   return path === '/remote' || path === '/remote/' ? 'zh-Hans' : 'en';
@@ -36,7 +37,7 @@ watchEffect(
 
 function setLocale(code: LocaleCode): void {
   currentLocale.value = code;
-  storeLocale(code);
+  writeStored(storageKey, code);
 }
 
 const translateInCurrentLocale: Translate = (key, parameters) => message(currentLocale.value, key, parameters);
@@ -48,22 +49,6 @@ export const useTranslation = () => ({ t: translateInCurrentLocale, locale });
 
 /** For code outside views: a text in the locale of this moment. Another window's choice is followed at once. */
 export const translate: Translate = (key, parameters) => {
-  const stored = storedLocale();
+  const stored = readStored(storageKey);
   return message(isLocaleCode(stored) ? stored : currentLocale.value, key, parameters);
 };
-
-function storedLocale(): string | null | undefined {
-  try {
-    return globalThis.localStorage?.getItem(storageKey);
-  } catch {
-    return undefined;
-  }
-}
-
-function storeLocale(code: LocaleCode): void {
-  try {
-    globalThis.localStorage?.setItem(storageKey, code);
-  } catch {
-    // Without page storage the choice lasts as long as the page.
-  }
-}

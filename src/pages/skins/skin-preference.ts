@@ -1,4 +1,5 @@
 import { onMounted, onUnmounted, readonly, ref, type Ref } from 'vue';
+import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { builtinSkin, darkSkinDefinition, defaultSkinDefinition } from './builtin-skins.ts';
 import { loadSkinFonts } from './skin-assets.ts';
 import type { SkinDefinition } from './skin-definition.ts';
@@ -14,17 +15,13 @@ const darkScheme = '(prefers-color-scheme: dark)';
 const fontPatience = 2_000;
 
 export function getSkinPreference(): SkinPreference {
-  const stored = pageStorage()?.getItem(storageKey);
+  const stored = readStored(storageKey);
   return stored === 'light' || stored === 'dark' ? stored : 'system';
 }
 
 /** Stores the user's choice and tells this page; other pages of the origin hear of it through the storage. */
 export function setSkinPreference(preference: SkinPreference): void {
-  try {
-    pageStorage()?.setItem(storageKey, preference);
-  } catch {
-    // A full storage does not keep the choice from showing.
-  }
+  writeStored(storageKey, preference);
   globalThis.window?.dispatchEvent(new CustomEvent(changeEvent, { detail: preference }));
 }
 
@@ -53,15 +50,18 @@ export function watchSkinPreference(document: Document): () => void {
   const window = document.defaultView;
   if (!window) return () => {};
   const apply = () => void applySkinPreference(document);
+  // A choice shows even when the storage is full.
+  const applyChosen = (event: Event) =>
+    void applySkinPreference(document, (event as CustomEvent<SkinPreference>).detail);
   const applyStored = ({ key }: StorageEvent) => {
     if (key === storageKey) apply();
   };
   const scheme = window.matchMedia?.(darkScheme);
-  window.addEventListener(changeEvent, apply);
+  window.addEventListener(changeEvent, applyChosen);
   window.addEventListener('storage', applyStored);
   scheme?.addEventListener?.('change', apply);
   return () => {
-    window.removeEventListener(changeEvent, apply);
+    window.removeEventListener(changeEvent, applyChosen);
     window.removeEventListener('storage', applyStored);
     scheme?.removeEventListener?.('change', apply);
   };
@@ -111,12 +111,4 @@ function adaptedTo(document: Document, definition: SkinDefinition): SkinDefiniti
 
 function report({ applied, errors }: SkinApplyResult): void {
   if (!applied) console.error('The skin could not be applied', errors);
-}
-
-function pageStorage(): Storage | undefined {
-  try {
-    return globalThis.localStorage;
-  } catch {
-    return undefined;
-  }
 }

@@ -8,8 +8,12 @@ export interface SanitizeSkinSvgOptions {
 }
 
 const svgNamespace = 'http://www.w3.org/2000/svg';
-const refusedElements = new Set(
-  'script foreignobject iframe object embed image link use animate animatemotion animatetransform set'.split(' '),
+/** Named one by one: below `title` and `desc` the page would read any other name as an element of its own. */
+const drawingElements = new Set(
+  (
+    'svg g a defs style title desc metadata path rect circle ellipse line polyline polygon text tspan ' +
+    'linearGradient radialGradient stop clipPath mask'
+  ).split(' '),
 );
 const referenceAttributes = new Set('href xlink:href src filter mask clip-path fill stroke style'.split(' '));
 const unsafeValue = /url\s*\(|javascript\s*:|data\s*:\s*text\/html|\/\//i;
@@ -60,7 +64,7 @@ function keepElementsAndText(parent: Element): void {
 
 const isSafeSvgElement = (element: Element): boolean =>
   element.namespaceURI === svgNamespace &&
-  !refusedElements.has(element.localName.toLowerCase()) &&
+  drawingElements.has(element.localName) &&
   [...element.attributes].every(({ name, value }) => isSafeSvgAttribute(name, value));
 
 function isSafeSvgAttribute(name: string, value: string): boolean {
