@@ -28,7 +28,7 @@ import { noopLocalCliDiagnostics } from './local-cli-chat/diagnostics/index.ts';
 import { accessOnlineService, isOnThisComputer, privateHostOf } from './online-service.ts';
 import { PageChannels } from './page-channels.ts';
 import { PageServer, RESOURCE_SCHEME } from './page-server.ts';
-import { createProvisioning } from './provisioning/index.ts';
+import { createProvisioning, type ProvisioningOptions } from './provisioning/index.ts';
 import type { Publish } from './provisioning/ports.ts';
 import { createSecretOperations } from './secret-operations.ts';
 import { BrowserReturns } from './sign-in/index.ts';
@@ -44,6 +44,8 @@ export interface BuildSettings {
   readonly authorityFolder?: string;
   /** Where releases of the program are published. Without one it never looks for them by itself. */
   readonly updateFeed?: string;
+  /** Where the agents come from. Left out, npm asks the registry that it is configured with. */
+  readonly packageRegistries?: ProvisioningOptions['registries'];
 }
 
 export interface DesktopOptions {
@@ -147,6 +149,8 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     homeDirectory: folders.home,
     productDirectory: folders.product,
     archiveDirectory: join(folders.resources, 'script-runtime'),
+    registries: settings.packageRegistries,
+    emitDiagnostic: (record) => diagnostics.emit(record),
     installDaemon: () => daemon.ensureInstalled(),
     onReady: () => updates.coordinator.start(),
     publish,

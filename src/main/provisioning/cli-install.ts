@@ -123,7 +123,9 @@ export class CliInstaller {
       onOutput: (chunk, stream) => reportOutput(chunk, stream, report),
     });
     assertNotCancelled(signal);
-    if (run.end !== 'exited' || run.code !== 0) throw installFailure(run, prefix);
+    // Of files that it could not write for want of room npm only warns.
+    const isCutShort = /TAR_ENTRY_ERROR (?:ENOSPC|EDQUOT)/.test(run.stderr.toString());
+    if (run.end !== 'exited' || run.code !== 0 || isCutShort) throw installFailure(run, prefix);
 
     await repairPlatformPackage({ packageName, prefix, registry, npm: { ...npm, env }, signal }).catch(
       (error: unknown) => {

@@ -19,7 +19,6 @@ import {
   fullCliCapabilities,
   ManagedCliRegistry,
   type ManagedCliReader,
-  type ManagedCliRegistryOptions,
 } from './managed-cli-registry.ts';
 import { ManagedCliStorage } from './managed-cli-storage.ts';
 import { isManagedCliTool, managedClis } from './managed-clis.ts';
@@ -44,8 +43,6 @@ export interface ProvisioningOptions {
   registries?: Omit<NpmRegistryOptions, 'onFallback'>;
   /** The host's environment, from which the children's follow. */
   env?: NodeJS.ProcessEnv;
-  /** Left out, an agent that runs can do everything. */
-  capabilitiesForVendor?: ManagedCliRegistryOptions['capabilitiesForVendor'];
   /** A tool that is given none follows the newest version. */
   pinnedCliVersion?: (tool: ManagedCliTool) => string | undefined;
   installDaemon: () => Promise<unknown>;
@@ -95,8 +92,7 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
   const programs = new Programs();
   const common = { programs, env, publish, hasMainWindow, log, clock };
 
-  const { capabilitiesForVendor = () => fullCliCapabilities } = options;
-  const registry = new ManagedCliRegistry({ capabilitiesForVendor, now: clock.now });
+  const registry = new ManagedCliRegistry({ capabilitiesForVendor: () => fullCliCapabilities, now: clock.now });
   const reader = registry.asReader();
   const registries = new NpmRegistryExecutor({
     explicitRegistry: env.VARLUNE_NPM_REGISTRY,

@@ -4,7 +4,7 @@ import type { ManagedCliTool } from '#shared-types/desktop-records.ts';
 import type { CliVersionVerification } from './managed-cli-process.ts';
 import { managedClis } from './managed-clis.ts';
 
-export type EmitDiagnostic = (record: Record<string, unknown>) => void;
+export type EmitDiagnostic = (record: { level: 'info' | 'warn'; event: string; [field: string]: unknown }) => void;
 
 /** Notes one stage of a preflight: a word for its outcome, or the verification that it consisted of. */
 export type Trace = (

@@ -236,7 +236,10 @@ export class ManagedCliStorage {
 
   async #activate(tool: ManagedCliTool, version: string, path: string): Promise<ResolvedManagedCli> {
     const { active, pending } = this.manifests(tool);
-    await active.write(this.#activeManifest(tool, version));
+    const current = await active.readUsable();
+    // An agent that is in its place has to start on a full disk too.
+    const isNamed = current?.version === version && current.previousVersion === undefined;
+    if (!isNamed) await active.write(this.#activeManifest(tool, version));
     await pending.clear();
     return { path, version, source: 'active' };
   }

@@ -28,6 +28,7 @@ const fail = (text) => { process.stderr.write('npm warn old thing '.repeat(30) +
 if (registry.includes('lacks-version')) fail('npm error code ETARGET\\nnpm error notarget No matching version found.');
 if (registry.includes('half-download')) fail('npm error code ECONNRESET\\nnpm error network aborted');
 if (registry.includes('disk-full')) fail('npm error code ENOSPC\\nnpm error nospc no space left on device');
+if (registry.includes('disk-fills')) console.error('npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write');
 const write = (path, text) => { mkdirSync(dirname(path), { recursive: true }); writeFileSync(path, text); };
 write(join(prefix, 'started'), '');
 if (registry.includes('hangs')) {
@@ -130,14 +131,19 @@ test('an empty profile gets both agents in one start, and the next start runs no
   expect(first.registry.getLaunchTarget('claude_code')).toMatchObject({ ok: true, executablePath });
 
   await writeFile(calls, '');
+  const manifest = () => readFile(join(home, 'managed-cli/codex/active.json'), 'utf8');
+  const written = await manifest();
   const second = provisioning('unreachable');
   expect((await second.runStartupPreflight(undefined)).success).toBe(true);
   expect(await second.checkCodexCli()).toEqual({ installed: true, version: 'agent 0.154.0' });
   expect(await npmCalls()).toEqual([]);
+  // So it needs no room on the disk either.
+  expect(await manifest()).toBe(written);
 });
 
 test.each([
   ['disk-full', 'install', 'managed_cli_install_failed'],
+  ['disk-fills', 'install', 'managed_cli_install_failed'],
   ['lacks-version', 'install', 'managed_cli_install_failed'],
   ['other-version', 'version', 'managed_cli_version_mismatch'],
 ])('an installation that fails (%s) is told and leaves nothing behind', async (registry, stage, code) => {
