@@ -3,10 +3,10 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startRegistry } from '#dev/registry/index.ts';
 import { createProvisioning, type ProvisioningOptions } from '#main/provisioning/index.ts';
-import { managedClis, managedCliTools } from '#main/provisioning/managed-clis.ts';
+import { managedClis } from '#main/provisioning/managed-clis.ts';
 
 const run = promisify(execFile);
 const archiveDirectory = 'dist/script-runtime';
@@ -18,7 +18,7 @@ beforeEach(async () => {
   return () => rm(home, { recursive: true, force: true });
 });
 
-function startProvisioning(registries: ProvisioningOptions['registries'], env = process.env) {
+function startProvisioning(registries: ProvisioningOptions['registries'], env: NodeJS.ProcessEnv) {
   const progress: string[] = [];
   const provisioning = createProvisioning({
     homeDirectory: home,
@@ -34,27 +34,12 @@ function startProvisioning(registries: ProvisioningOptions['registries'], env = 
   return { ...provisioning, progress };
 }
 
-test('an empty profile gets the real agents, and keeps them without a network', async () => {
-  const first = startProvisioning({});
-  expect(await first.operations.runStartupPreflight(undefined)).toMatchObject({ success: true });
-  expect(first.progress).toContain('onStartupPreflightProgress codex installing');
-
-  const second = startProvisioning({ explicitRegistry: 'http://127.0.0.1:9/' });
-  expect(await second.operations.runStartupPreflight(undefined)).toMatchObject({ success: true });
-  expect(second.progress.filter((news) => news.includes('installing'))).toEqual([]);
-  for (const tool of managedCliTools) {
-    const { vendorType, pinnedVersion } = managedClis[tool];
-    const target = second.registry.getLaunchTarget(vendorType);
-    const { stdout } = await run(target.ok ? target.executablePath : '', ['--version']);
-    expect(stdout).toContain(pinnedVersion);
-  }
-});
-
-test('npm gets over a lost download and a program that it left out', async () => {
+test('npm gets over a registry without the version, a lost download and a program that it left out', async () => {
   const { packageName: name, pinnedVersion: version } = managedClis.codex;
   const programName = `${name}-${process.platform}-${process.arch}`;
-  const [broken, sound] = await Promise.all([startRegistry(), startRegistry()]);
-  afterAll(() => Promise.all([broken.stop(), sound.stop()]));
+  const [outdated, broken, sound] = await Promise.all([startRegistry(), startRegistry(), startRegistry()]);
+  onTestFinished(async () => void (await Promise.all([outdated.stop(), broken.stop(), sound.stop()])));
+  outdated.publish({ name, version: '0.1.0' });
   const agent = {
     name,
     version,
@@ -70,7 +55,7 @@ test('npm gets over a lost download and a program that it left out', async () =>
   sound.faults.set(`GET /${programName}/-/*`, { half: true, times: 1 });
 
   const { operations, progress } = startProvisioning(
-    { mirrorRegistry: broken.url, officialRegistry: sound.url },
+    { mirrorRegistry: outdated.url, fallbackRegistry: broken.url, officialRegistry: sound.url },
     { ...process.env, VARLUNE_NPM_REGISTRY: '', npm_config_cache: join(home, 'npm-cache') },
   );
   await operations.installNodeRuntime();

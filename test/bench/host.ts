@@ -5,7 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { setTimeout as delay } from 'node:timers/promises';
+import { installFakeCodex } from '#dev/agents/fake-codex.ts';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
+import { CodexProcessManager } from '#main/local-cli-chat/adapters/codex/index.ts';
 import { CredentialSnapshot } from '#main/local-cli-chat/credential-resolution/index.ts';
 import { newDraft, surroundings } from '#main/local-cli-chat/interaction/testing/surroundings.ts';
 import { SessionExecutionController } from '#main/local-cli-chat/interaction/session-execution-controller.ts';
@@ -13,7 +15,8 @@ import { CompositeNativeLaunch } from '#main/local-cli-chat/runtime/composite-na
 import { BatchingEventOutlet } from '#main/local-cli-chat/runtime/event-outlet.ts';
 import type { NativeLaunchOptions } from '#main/local-cli-chat/runtime/native-launch.ts';
 import { RuntimeLifecycleManager } from '#main/local-cli-chat/runtime/runtime-lifecycle-manager.ts';
-import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { textInputMapper } from '../agents/agent-host.ts';
 import type { Report } from './report.ts';
 import { signedInPage } from './signed-in-page.ts';
 
@@ -22,6 +25,7 @@ const MESSAGES = 100;
 const SECONDS = 5;
 const ADDED_MS = 1;
 const DELAY_MS = 20;
+const PROVIDER = { baseUrl: 'http://127.0.0.1:9', apiKey: 'key', model: 'small' };
 
 /** What the host adds to the agents' own time, and whether many of them at once hold it up. */
 export async function benchHost(report: Report): Promise<void> {
@@ -29,13 +33,18 @@ export async function benchHost(report: Report): Promise<void> {
   const { HOME } = process.env;
   process.env.HOME = folder;
   try {
-    const host = await startHost(folder);
+    for (const [vendorType, agent] of [['claude_code', 'Claude Code'], ['codex', 'Codex']] as const) {
+      const host = await startHost(folder, vendorType);
+      try {
+        const { sent, heard } = await host.timesOf(await host.begin('say: hello'), 'say: one two three');
+        report(`from a sent message to the input of ${agent}, of ${ADDED_MS} ms`, median(sent) / ADDED_MS, 1);
+        report(`from a line of ${agent} to the typed event, of ${ADDED_MS} ms`, median(heard) / ADDED_MS, 1);
+      } finally {
+        await host.stop();
+      }
+    }
+    const host = await startHost(folder, 'claude_code');
     try {
-      const first = await host.begin('say: hello');
-      const { sent, heard } = await host.timesOf(first, 'say: one two three');
-      report(`from a sent message to the agent's input, of ${ADDED_MS} ms`, median(sent) / ADDED_MS, 1);
-      report(`from an agent's line to the typed event, of ${ADDED_MS} ms`, median(heard) / ADDED_MS, 1);
-
       await Promise.all(Array.from({ length: SESSIONS }, () => host.begin(`slow: ${20 * (SECONDS + 5)}`)));
       const lateness = monitorEventLoopDelay({ resolution: 1 });
       const seconds: number[] = [];
@@ -66,15 +75,17 @@ interface Times {
 }
 
 /** Session execution with real processes, and a signed-in page that hears of everything. */
-async function startHost(folder: string) {
-  const executablePath = await installFakeClaude(folder);
+async function startHost(folder: string, vendorType: VendorType) {
+  const executablePath = await (vendorType === 'codex' ? installFakeCodex : installFakeClaude)(folder);
   const page = await signedInPage();
   const outlet = new BatchingEventOutlet();
   outlet.setSink((events) => events.forEach((event) => page.host.publish('event', event)));
   const times: Times = { sent: [], heard: [] };
-  let [sentAt, readAt] = [0, 0];
+  let [sentAt, readAt, spent] = [0, 0, 0];
 
   const launch = new CompositeNativeLaunch({
+    codexHome: join(folder, '.codex'),
+    codexProcessManager: new CodexProcessManager(),
     claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
     loadClaudeSkillDisplayNames: async () => undefined,
   } as Partial<NativeLaunchOptions> as NativeLaunchOptions);
@@ -96,21 +107,11 @@ async function startHost(folder: string) {
         getCapabilities: () => ({}) as never,
       },
       drafts: {
-        get: (draftId) => ({ ...newDraft, draftId, workingDirectory: folder }),
+        get: (draftId) => ({ ...newDraft, draftId, vendorType, workingDirectory: folder }),
         titleOf: (text) => text,
         accepted: () => {},
       },
-      nativeInputMapper: {
-        map: async ({ session, operationId, parts }) => ({
-          ok: true,
-          data: {
-            vendorType: 'claude_code',
-            session,
-            operationId,
-            content: parts.flatMap((part) => (part.type === 'text' ? [part] : [])),
-          },
-        }),
-      },
+      nativeInputMapper: textInputMapper,
       runtimeFactory: {
         start: (request, callbacks) =>
           launch.launch({
@@ -118,16 +119,13 @@ async function startHost(folder: string) {
             ...callbacks,
             credentialSnapshot: new CredentialSnapshot({
               supplierId: 'own',
-              vendorType: 'claude_code',
+              vendorType,
               modelId: 'small',
               compatibleModelIds: ['small'],
-              credential: {
-                vendorType: 'claude_code',
-                baseUrl: 'http://127.0.0.1:9',
-                apiKey: 'key',
-                model: 'small',
-                authEnv: 'ANTHROPIC_API_KEY',
-              },
+              credential:
+                vendorType === 'codex'
+                  ? { ...PROVIDER, vendorType, wireApi: 'responses' }
+                  : { ...PROVIDER, vendorType, authEnv: 'ANTHROPIC_API_KEY' },
               capabilities: {},
             }),
           }),
@@ -143,8 +141,12 @@ async function startHost(folder: string) {
       stdout.prependListener('data', () => void (readAt = performance.now()));
       const write = stdin.write.bind(stdin) as (...values: unknown[]) => boolean;
       stdin.write = (...values: unknown[]) => {
-        if (sentAt > 0) times.sent.push(performance.now() - sentAt);
-        sentAt = 0;
+        // Claude Code is first asked for its settings; the time that it takes to answer is its own.
+        if (sentAt > 0) spent += performance.now() - Math.max(sentAt, spent > 0 ? readAt : 0);
+        if (sentAt > 0 && /"type":"user"|"turn\/start"/.test(String(values[0]))) {
+          times.sent.push(spent);
+          [sentAt, spent] = [0, 0];
+        }
         return write(...values);
       };
     });

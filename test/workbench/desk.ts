@@ -1,25 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { keepAgentsAtHome } from './agent-settings.ts';
 import { processesOf, type RunningProgram, startProgram } from './program.ts';
 import { startSurroundings, type Surroundings } from './surroundings.ts';
 import { Workbench } from './workbench.ts';
-
-/** The agents talk to nobody but the models on this computer. */
-const AGENT_SETTINGS = {
-  '.claude/settings.json': JSON.stringify({
-    env: { HTTPS_PROXY: 'http://127.0.0.1:9', NO_PROXY: '127.0.0.1,localhost', DISABLE_TELEMETRY: '1' },
-  }),
-  '.codex/config.toml': `check_for_update_on_startup = false
-[analytics]
-enabled = false
-[features]
-plugins = false
-apps = false
-remote_plugin = false
-`,
-};
 
 /** One user's computer: the surroundings, a profile, an empty repository to work in, and the running program. */
 export class Desk {
@@ -35,10 +21,7 @@ export class Desk {
     this.profile = join(surroundings.folder, 'profile');
     this.project = join(surroundings.folder, 'project');
     this.home = join(this.profile, 'home');
-    for (const [file, text] of Object.entries(AGENT_SETTINGS)) {
-      mkdirSync(dirname(join(this.home, file)), { recursive: true });
-      writeFileSync(join(this.home, file), text);
-    }
+    keepAgentsAtHome(this.home);
     mkdirSync(this.project);
     execFileSync('git', ['init', '--quiet', this.project]);
   }

@@ -156,7 +156,7 @@ describe('processes', () => {
   );
 
   test.skipIf(process.platform === 'win32')('an agent that crashes takes its command along', async () => {
-    const agent = `const {pid}=require("child_process").spawn("sleep",["60"],{detached:true,stdio:"ignore"});console.log(pid);setTimeout(()=>process.exit(3),3000)`;
+    const agent = `const {pid}=require("child_process").spawn("sleep",["60"],{detached:true,stdio:"ignore"});console.log(pid);setTimeout(()=>process.exit(3),4000)`;
     const { child, ended } = new StartedProgram(process.execPath, ['-e', agent], { cwd: '/', env: process.env });
     const pid = await new Promise<number>((resolve) => child.stdout.once('data', (data) => resolve(Number(data))));
     await ended;
