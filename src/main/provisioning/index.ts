@@ -38,7 +38,6 @@ export interface ProvisioningOptions {
   productDirectory: string;
   /** Holds the archive of the private runtime. */
   archiveDirectory: string;
-  sevenZip?: string;
   /** `explicitRegistry` is VARLUNE_NPM_REGISTRY when left out. */
   registries?: Omit<NpmRegistryOptions, 'onFallback'>;
   /** The host's environment, from which the children's follow. */
@@ -86,7 +85,7 @@ export interface Provisioning {
 const INSTALLED_CHECK_MS = 5000;
 
 export function createProvisioning(options: ProvisioningOptions): Provisioning {
-  const { homeDirectory, productDirectory, archiveDirectory, sevenZip, publish, hasMainWindow } = options;
+  const { homeDirectory, productDirectory, archiveDirectory, publish, hasMainWindow } = options;
   const { env = process.env, log = console, clock = systemClock, emitDiagnostic, installDaemon } = options;
   const { pinnedCliVersion = (tool: ManagedCliTool) => managedClis[tool].pinnedVersion } = options;
   const programs = new Programs();
@@ -104,7 +103,6 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
     ...common,
     directory: join(productDirectory, 'node'),
     archiveDirectory,
-    sevenZip,
   });
   const storage = new ManagedCliStorage({
     directory: join(productDirectory, 'managed-cli'),

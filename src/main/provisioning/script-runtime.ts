@@ -14,7 +14,7 @@ export interface ScriptRuntimeOptions {
   directory: string;
   /** Holds the archives that the program ships with. */
   archiveDirectory: string;
-  /** Unpacks the archive on Windows. */
+  /** Unpacks the archive on Windows; left out, the one that the program brings along. */
   sevenZip?: string;
   programs: Programs;
   publish: Publish;
@@ -166,7 +166,7 @@ export class ScriptRuntime {
 
   /** Answers the folder that holds what lies in the archive's top folder. */
   async #extract(archive: string, staging: string, signal: AbortSignal): Promise<string> {
-    const { programs, publish, sevenZip = '7z' } = this.#options;
+    const { programs, publish, sevenZip } = this.#options;
     const isWindows = this.#platform === 'win32';
     if (isWindows && !/\.zip$/i.test(archive)) {
       throw new Error(`解压准备失败: Unsupported Windows Node archive: ${basename(archive)}`);
@@ -174,7 +174,7 @@ export class ScriptRuntime {
     const unpack = archive.endsWith('.tar.xz') ? 'xJf' : 'xzf';
     const run = await programs.run({
       ...(isWindows
-        ? { file: sevenZip, args: ['x', '-y', '-aoa', `-o${staging}`, '--', archive] }
+        ? { file: sevenZip ?? (await import('7zip-bin')).path7za, args: ['x', '-y', '-aoa', `-o${staging}`, '--', archive] }
         : { file: 'tar', args: [unpack, archive, '-C', staging, '--strip-components=1'] }),
       signal,
       timeoutMs: EXTRACTION_LIMIT_MS,
