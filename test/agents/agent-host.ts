@@ -6,7 +6,10 @@ import type { RuntimeCredential } from '#main/local-cli-chat/credential-resoluti
 import { noopLocalCliDiagnostics } from '#main/local-cli-chat/diagnostics/index.ts';
 import { InteractionRegistry } from '#main/local-cli-chat/interaction/interaction-registry.ts';
 import { NativeRuntimeFactory } from '#main/local-cli-chat/interaction/native-runtime-factory.ts';
-import { SessionExecutionController, type SessionExecutionOptions } from '#main/local-cli-chat/interaction/session-execution-controller.ts';
+import {
+  SessionExecutionController,
+  type SessionExecutionOptions,
+} from '#main/local-cli-chat/interaction/session-execution-controller.ts';
 import { newDraft, storedSession, surroundings } from '#main/local-cli-chat/interaction/testing/surroundings.ts';
 import { CompositeNativeLaunch } from '#main/local-cli-chat/runtime/composite-native-launch.ts';
 import { LocalModelBridgeProcessManager } from '#main/local-cli-chat/runtime/local-model-bridge-process-manager.ts';
@@ -87,19 +90,27 @@ export function startAgentHost(options: AgentHostOptions) {
   async function send(script: string, to?: SessionRef) {
     const start = events.length;
     const message = { operationId: randomUUID(), text: script, resourceIds: [] };
-    const answer = await execution.submitMessage({ ...message, ...(to ? { session: to } : { draftId: randomUUID() }) }, 1);
+    const answer = await execution.submitMessage(
+      { ...message, ...(to ? { session: to } : { draftId: randomUUID() }) },
+      1,
+    );
     if (!answer.ok) throw new Error(`The message is refused: ${JSON.stringify(answer.error)}`);
     const session = answer.data.session!;
     const snapshot = () => execution.getRuntimeSnapshot(session)!;
     const own = () =>
-      events.slice(start).filter((event) => 'session' in event && event.session?.nativeSessionId === session.nativeSessionId);
+      events
+        .slice(start)
+        .filter((event) => 'session' in event && event.session?.nativeSessionId === session.nativeSessionId);
     const items = () => own().flatMap((event) => (event.type === 'item.completed' ? [event.item] : []));
     return {
       session,
       snapshot,
       items,
       /** The text of its answers. */
-      said: () => items().flatMap((item) => (item.type === 'assistant_message' ? item.parts : [])).flatMap((part) => (part.type === 'text' ? [part.text] : [])),
+      said: () =>
+        items()
+          .flatMap((item) => (item.type === 'assistant_message' ? item.parts : []))
+          .flatMap((part) => (part.type === 'text' ? [part.text] : [])),
       asked: () => until('a question', () => snapshot().interactions[0]),
       streams: () => until('a word', () => own().some(({ type }) => type === 'item.delta')),
       ended: () => until('the end of the turn', () => own().find((event) => event.type === 'turn.completed')),
@@ -107,7 +118,8 @@ export function startAgentHost(options: AgentHostOptions) {
         const { interactionId } = await this.asked();
         return interactions.respond(session, interactionId, response);
       },
-      cancel: () => execution.cancelTurn({ operationId: randomUUID(), session, turnId: snapshot().currentTurn!.turnId }),
+      cancel: () =>
+        execution.cancelTurn({ operationId: randomUUID(), session, turnId: snapshot().currentTurn!.turnId }),
     };
   }
 

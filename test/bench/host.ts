@@ -33,7 +33,10 @@ export async function benchHost(report: Report): Promise<void> {
   const { HOME } = process.env;
   process.env.HOME = folder;
   try {
-    for (const [vendorType, agent] of [['claude_code', 'Claude Code'], ['codex', 'Codex']] as const) {
+    for (const [vendorType, agent] of [
+      ['claude_code', 'Claude Code'],
+      ['codex', 'Codex'],
+    ] as const) {
       const host = await startHost(folder, vendorType);
       try {
         const { sent, heard } = await host.timesOf(await host.begin('say: hello'), 'say: one two three');

@@ -261,4 +261,6 @@ export const navigationLeaseInputCodec = defineCodec(record({ navigationId: iden
 const utcInstant = refined(identifier, (value) => {
   if (!value.endsWith('Z') || Number.isNaN(Date.parse(value))) refuse('expected UTC instant');
 });
+/** In the place of an event's id, after a time in which the service could not tell of a changed credential. */
+export const MISSED_CREDENTIAL_NOTICES = 'missed-notices';
 export const credentialChangedInputCodec = defineCodec(record({ occurredAt: utcInstant, eventId: identifier }));

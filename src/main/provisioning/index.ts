@@ -15,11 +15,7 @@ import type { EmitDiagnostic } from './managed-cli-diagnostics.ts';
 import { ManagedCliPreflight } from './managed-cli-preflight.ts';
 import { ManagedCliPreparer } from './managed-cli-prepare.ts';
 import { ManagedCliVersionVerifier } from './managed-cli-process.ts';
-import {
-  fullCliCapabilities,
-  ManagedCliRegistry,
-  type ManagedCliReader,
-} from './managed-cli-registry.ts';
+import { fullCliCapabilities, ManagedCliRegistry, type ManagedCliReader } from './managed-cli-registry.ts';
 import { ManagedCliStorage } from './managed-cli-storage.ts';
 import { isManagedCliTool, managedClis } from './managed-clis.ts';
 import { NpmRegistryExecutor, registryName, type NpmRegistryOptions } from './npm-registry.ts';

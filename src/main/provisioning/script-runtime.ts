@@ -174,7 +174,10 @@ export class ScriptRuntime {
     const unpack = archive.endsWith('.tar.xz') ? 'xJf' : 'xzf';
     const run = await programs.run({
       ...(isWindows
-        ? { file: sevenZip ?? (await import('7zip-bin')).path7za, args: ['x', '-y', '-aoa', `-o${staging}`, '--', archive] }
+        ? {
+            file: sevenZip ?? (await import('7zip-bin')).path7za,
+            args: ['x', '-y', '-aoa', `-o${staging}`, '--', archive],
+          }
         : { file: 'tar', args: [unpack, archive, '-C', staging, '--strip-components=1'] }),
       signal,
       timeoutMs: EXTRACTION_LIMIT_MS,

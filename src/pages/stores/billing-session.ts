@@ -5,6 +5,7 @@ import { accountTicket } from '#pages/kit/account-scope.ts';
 import { persist } from '#pages/kit/recovery.ts';
 import { until } from '#pages/kit/until.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
+import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
 import { useAccountSelfServiceStore } from './account-self-service.ts';
 import { useCreditGuidanceStore } from './credit-guidance.ts';
 import { useModelProvidersStore } from './model-providers.ts';
@@ -46,7 +47,11 @@ export function useBillingSession() {
       'OnCredentialChanged',
       (change) => void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(change),
     );
-    subscriptionHub.onReconnected(readAgain);
+    subscriptionHub.onReconnected(() => {
+      readAgain();
+      const doubt = { eventId: MISSED_CREDENTIAL_NOTICES, occurredAt: new Date().toISOString() };
+      void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(doubt);
+    });
   }
 
   /** A paying user must not be taken for one without a plan because the service was busy for a moment. */

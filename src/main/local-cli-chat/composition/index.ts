@@ -295,6 +295,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       subscription.clear();
       bringServersToAgents();
     },
+    mayHaveChanged: () => subscription.mayHaveChanged(),
     markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
   });
   const mutations = new SessionMutationService({

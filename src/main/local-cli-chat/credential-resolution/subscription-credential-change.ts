@@ -1,8 +1,10 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
 import { isOfficialSupplier } from './subscription-limits.ts';
 
 export interface CredentialChangeOptions {
   clearCredentialCache: () => void;
+  mayHaveChanged: () => Promise<boolean>;
   /** Has every process on the service's models start anew before its next message. */
   markOfficialRuntimesStale: () => void;
   retainedEventCount?: number;
@@ -19,6 +21,7 @@ export class CredentialChangeCoordinator {
   }
 
   handle({ eventId }: { eventId: string }): void {
+    if (eventId === MISSED_CREDENTIAL_NOTICES) return void this.#renewIfChanged();
     if (this.#seen.has(eventId)) return;
     this.#renew();
     this.#seen.add(eventId);
@@ -33,6 +36,11 @@ export class CredentialChangeCoordinator {
 
   clear(): void {
     this.#seen.clear();
+  }
+
+  /** A lost connection alone is no reason to start the agents anew: their work in the background would end. */
+  async #renewIfChanged(): Promise<void> {
+    if (await this.#options.mayHaveChanged()) this.#renew();
   }
 
   #renew(): void {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { Codec } from '#shared-types/codec.ts';
 import type { SubscriptionCredential, SubscriptionCredentialSource } from './composite-credential-resolver.ts';
@@ -90,6 +91,16 @@ export class SubscriptionCredentialProvider implements SubscriptionCredentialSou
     return this.#options.getAuthentication()?.authEpoch === authEpoch ? answer : undefined;
   }
 
+  /** False when the service still gives the credential that is kept here, or does not say. */
+  async mayHaveChanged(): Promise<boolean> {
+    const kept = this.#current;
+    if (!kept) return true;
+    return Promise.all([kept.load, this.#askForCredential(kept.cancel.signal)]).then(
+      ([before, now]) => !isDeepStrictEqual(before, now),
+      (error: unknown) => error instanceof SubscriptionRequiredError,
+    );
+  }
+
   async getCreditUsageSummary() {
     const { accountId, key } = this.#authentication();
     const reply = await this.#ask('token-metering/usage-summary', { limitMs: USAGE_MS });
@@ -128,20 +139,20 @@ export class SubscriptionCredentialProvider implements SubscriptionCredentialSou
 
   #load(key: string): void {
     const cancel = new AbortController();
-    const load = this.#ask('subscription/current-user-credential', {
-      limitMs: CREDENTIAL_MS,
-      signal: cancel.signal,
-    }).then((reply) => {
-      const { status, body } = accepted(reply);
-      if (status === 204 || body.trim() === 'null') throw new SubscriptionRequiredError();
-      return parsed(subscriptionCredentialCodec, reply);
-    });
+    const load = this.#askForCredential(cancel.signal);
     const current = { key, load, cancel };
     this.#current = current;
     // The next caller asks anew.
     load.catch(() => {
       if (this.#current === current) this.#current = undefined;
     });
+  }
+
+  async #askForCredential(signal: AbortSignal): Promise<SubscriptionCredential> {
+    const reply = await this.#ask('subscription/current-user-credential', { limitMs: CREDENTIAL_MS, signal });
+    const { status, body } = accepted(reply);
+    if (status === 204 || body.trim() === 'null') throw new SubscriptionRequiredError();
+    return parsed(subscriptionCredentialCodec, reply);
   }
 
   /** The present sign-in. Its key differs for each account and each time that it signs in. */

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { jsonReply } from '#dev/kit/reply.ts';
 import { type OnlineService, startOnlineService } from '#dev/online-service/index.ts';
+import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { CredentialChangeCoordinator } from './subscription-credential-change.ts';
 import { type CredentialContext, SubscriptionCredentialProvider } from './subscription-credential-provider.ts';
@@ -47,6 +48,29 @@ describe('credential', () => {
     await keyOf();
     expect(service.requests).toHaveLength(2);
     expect(() => JSON.stringify({ provider })).toThrow('not serializable');
+  });
+
+  it('is given up after a lost connection only when it has changed meanwhile', async () => {
+    const markOfficialRuntimesStale = vi.fn();
+    const mayHaveChanged = vi.fn(() => provider.mayHaveChanged());
+    const clearCredentialCache = () => provider.clear();
+    const changes = new CredentialChangeCoordinator({
+      clearCredentialCache,
+      mayHaveChanged,
+      markOfficialRuntimesStale,
+    });
+    const reconnect = async () => {
+      changes.handle({ eventId: MISSED_CREDENTIAL_NOTICES });
+      await mayHaveChanged.mock.results.at(-1)!.value;
+    };
+    const credential = await provider.withCredential((kept) => kept);
+    await reconnect();
+    expect(markOfficialRuntimesStale).not.toHaveBeenCalled();
+
+    service.faults.set(CREDENTIAL, { reply: jsonReply(200, { ...credential, apiKey: 'another' }) });
+    await reconnect();
+    expect(markOfficialRuntimesStale).toHaveBeenCalledOnce();
+    expect(await keyOf()).toBe('another');
   });
 
   it.each([
@@ -204,6 +228,7 @@ it('a changed credential is given up once for each notice, and after a refusal',
   const coordinator = new CredentialChangeCoordinator({
     clearCredentialCache,
     markOfficialRuntimesStale,
+    mayHaveChanged: async () => false,
     retainedEventCount: 2,
   });
   for (const eventId of ['a', 'a', 'b', 'c', 'a']) coordinator.handle({ eventId });
