@@ -38,7 +38,7 @@ test('npm gets over a registry without the version, a lost download and a progra
   const { packageName: name, pinnedVersion: version } = managedClis.codex;
   const programName = `${name}-${process.platform}-${process.arch}`;
   const [outdated, broken, sound] = await Promise.all([startRegistry(), startRegistry(), startRegistry()]);
-  onTestFinished(async () => void (await Promise.all([outdated.stop(), broken.stop(), sound.stop()])));
+  for (const registry of [outdated, broken, sound]) onTestFinished(() => registry.stop());
   outdated.publish({ name, version: '0.1.0' });
   const agent = {
     name,

@@ -1,6 +1,15 @@
 /** What an agent writes is any JSON: these read it without trusting its form. */
 export type JsonObject = Record<string, unknown>;
 
+/** Nothing for a text that is no JSON. */
+export function jsonIn(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 export const isObject = (value: unknown): value is JsonObject =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 

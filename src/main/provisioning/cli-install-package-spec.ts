@@ -1,4 +1,5 @@
 import { errorMessage } from '../kit/errors.ts';
+import { jsonIn } from '../kit/json.ts';
 import { resolvePlatformPackage, type PackageManifest } from './cli-platform-package.ts';
 import { NpmRegistryError, type NpmViewRunner } from './npm-registry.ts';
 
@@ -66,13 +67,7 @@ async function platformPackageGap(
 }
 
 /** npm prints a single text with or without quotes. */
-function parseJson(output: string): unknown {
-  try {
-    return JSON.parse(output) as unknown;
-  } catch {
-    return output.trim();
-  }
-}
+const parseJson = (output: string): unknown => jsonIn(output) ?? output.trim();
 
 function parseText(output: string): string | undefined {
   const value = parseJson(output);

@@ -5,14 +5,7 @@ import { errorMessage } from '../kit/errors.ts';
 import type { ProgramResult } from '../kit/run-program.ts';
 import { repairPlatformPackage } from './cli-platform-package.ts';
 import { managedClis } from './managed-clis.ts';
-import {
-  classifyNpmFailure,
-  npmEnvironment,
-  npmFailureCode,
-  NpmRegistryError,
-  registryArguments,
-  runNpm,
-} from './npm-registry.ts';
+import { classifyNpmFailure, npmEnvironment, npmFailureCode, NpmRegistryError, runNpm } from './npm-registry.ts';
 import type { Npm, NpmFailureCategory, NpmRegistryExecutor } from './npm-registry.ts';
 import type { Log, Publish, ReportInstall } from './ports.ts';
 import type { Programs } from './programs.ts';
@@ -115,8 +108,9 @@ export class CliInstaller {
       npm_config_ignore_scripts: 'false',
     };
     const args = ['install', '-g', `${packageName}@${version}`, '--prefix', prefix];
-    args.push(...registryArguments(registry), '--include=optional', '--fetch-timeout=30000');
+    args.push('--include=optional', '--fetch-timeout=30000');
     const run = await runNpm(npm, args, {
+      registry,
       env,
       signal,
       timeoutMs: INSTALL_LIMIT_MS,

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isMissingFile } from '../kit/errors.ts';
 import type { ProgramResult } from '../kit/run-program.ts';
-import { registryArguments, runNpm, type Npm } from './npm-registry.ts';
+import { runNpm, type Npm } from './npm-registry.ts';
 
 /** Of a package's manifest, the part that names its program for each system. */
 export interface PackageManifest {
@@ -61,11 +61,10 @@ export async function repairPlatformPackage({ packageName, prefix, registry, npm
   const folder = await mkdtemp(join(tmpdir(), 'varlune-repair-'));
   try {
     const fetching = { ...npm, env: { ...npm.env, npm_config_cache: join(folder, 'cache') } };
-    const packed = await runNpm(
-      fetching,
-      ['pack', plan.packageSpec, ...registryArguments(registry), '--pack-destination', folder],
-      limits,
-    );
+    const packed = await runNpm(fetching, ['pack', plan.packageSpec, '--pack-destination', folder], {
+      ...limits,
+      registry,
+    });
     assertSuccess(packed, 'npm pack 退出');
     const tarball = packed.stdout.toString().trim().split('\n').at(-1)?.trim();
     if (!tarball) throw new Error('npm pack 未输出 tarball 文件名');

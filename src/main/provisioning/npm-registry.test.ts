@@ -1,7 +1,13 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { classifyCliInstallFailure } from './cli-install.ts';
 import { resolveCliPackageSpec } from './cli-install-package-spec.ts';
-import { classifyNpmFailure, npmEnvironment, NpmRegistryExecutor, type NpmFailureCategory } from './npm-registry.ts';
+import {
+  runNpm,
+  classifyNpmFailure,
+  npmEnvironment,
+  NpmRegistryExecutor,
+  type NpmFailureCategory,
+} from './npm-registry.ts';
 
 const LOG_LINE = 'npm error A complete log of this run can be found in: /home/tarek/archive/.npm/_logs/debug-0.log';
 
@@ -79,4 +85,12 @@ test('the stable version stands in while the latest lacks its program for this s
 test('npm gets the private runtime first and no settings of other package managers', () => {
   const env = npmEnvironment({ PATH: '/usr/bin', 'npm_config_verify-deps-before-run': 'x', A: 'b' }, '/node/bin/node');
   expect(env).toEqual({ PATH: '/node/bin:/usr/bin', A: 'b' });
+});
+
+test('the password of a registry is in no argument', async () => {
+  const run = vi.fn();
+  const registry = 'http://ann:secret@127.0.0.1:9/';
+  const npm = { programs: { run } as never, nodePath: 'node', npmPath: 'npm', env: {} };
+  await runNpm(npm, ['view'], { registry });
+  expect(run).toHaveBeenCalledWith({ file: 'node', args: ['npm', 'view'], env: { npm_config_registry: registry } });
 });

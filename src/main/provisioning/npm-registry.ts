@@ -131,11 +131,21 @@ export function npmEnvironment(env: NodeJS.ProcessEnv, nodePath: string): NodeJS
   return withSearchPath(Object.fromEntries(own), [dirname(nodePath)]);
 }
 
-export const runNpm = (npm: Npm, args: readonly string[], run: Partial<ProgramRun> = {}): Promise<ProgramResult> =>
-  npm.programs.run({ file: npm.nodePath, args: [npm.npmPath, ...args], env: npm.env, ...run });
-
-export const registryArguments = (registry: string): string[] =>
-  registry === CONFIGURED_REGISTRY ? [] : ['--registry', registry];
+export function runNpm(
+  npm: Npm,
+  args: readonly string[],
+  { registry = CONFIGURED_REGISTRY, env = npm.env, ...run }: Partial<ProgramRun> & { registry?: string } = {},
+): Promise<ProgramResult> {
+  // Everybody on the computer can read the arguments of a program.
+  const hasPassword = Boolean(URL.parse(registry)?.username || URL.parse(registry)?.password);
+  const named = registry === CONFIGURED_REGISTRY || hasPassword ? [] : ['--registry', registry];
+  return npm.programs.run({
+    ...run,
+    file: npm.nodePath,
+    args: [npm.npmPath, ...args, ...named],
+    env: hasPassword ? { ...env, NPM_CONFIG_REGISTRY: undefined, npm_config_registry: registry } : env,
+  });
+}
 
 /** Answers what "npm view" prints for its arguments. */
 export type NpmViewRunner = (...args: string[]) => Promise<string>;
@@ -145,7 +155,7 @@ const VIEW_LIMIT_MS = 5000;
 export const npmViewRunner =
   (npm: Npm, registry: string): NpmViewRunner =>
   async (...args) => {
-    const run = await runNpm(npm, ['view', ...args, ...registryArguments(registry)], { timeoutMs: VIEW_LIMIT_MS });
+    const run = await runNpm(npm, ['view', ...args], { registry, timeoutMs: VIEW_LIMIT_MS });
     if (run.end === 'timed_out') throw new Error('NETWORK_UNREACHABLE: npm registry 检查超时');
     if (run.error) throw run.error;
     if (run.code === 0) return run.stdout.toString().trim();

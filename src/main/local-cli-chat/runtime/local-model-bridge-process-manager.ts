@@ -2,6 +2,7 @@ import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts'
 import { Emitter } from '#app-shared/base/disposables.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { defineCodec, exactly, integerValue, oneOf, record } from '#shared-types/codec.ts';
+import { jsonIn } from '../../kit/json.ts';
 import { readLines } from '../../kit/lines.ts';
 import { StartedProgram } from '../../kit/started-program.ts';
 import type { LocalModelBridge, LocalModelBridgeBinding } from './claude-ports.ts';
@@ -172,12 +173,4 @@ function addressIn(line: string): string {
   const { host, port, protocolVersion } = ready.data;
   if (protocolVersion !== PROTOCOL_VERSION) throw failure('bridge_version_mismatch');
   return `http://${host}:${port}`;
-}
-
-function jsonIn(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }

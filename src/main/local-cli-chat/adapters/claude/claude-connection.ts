@@ -6,7 +6,7 @@ import { PendingRequests } from '../../../kit/pending-requests.ts';
 import type { StartedProgram } from '../../../kit/started-program.ts';
 import { classifyClaudeEvent, type ClaudeNativeEvent } from './claude-events.ts';
 import { type ClaudeTraceRecord, projectClaudeInput, projectClaudeLine } from './claude-trace.ts';
-import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
+import { isObject, jsonIn, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 export interface ClaudeConnectionOptions {
   clock: Clock;
@@ -109,7 +109,7 @@ export class ClaudeConnection {
       const message = 'Claude stdout ended with an incomplete JSON line';
       return this.deliver({ type: 'diagnostic', source: 'stdout', code: 'partial_line', message });
     }
-    const line = parse(text);
+    const line = jsonIn(text);
     if (isObject(line)) this.#take(line);
     else this.#refuseLine();
   }
@@ -147,13 +147,5 @@ export class ClaudeConnection {
     } catch {
       if (event.type !== 'diagnostic') this.#refuseLine();
     }
-  }
-}
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }

@@ -2,7 +2,7 @@ import type { Readable, Writable } from 'node:stream';
 import type { Clock } from '#app-shared/base/clock.ts';
 import { LineWriter, readLines } from '../../../kit/lines.ts';
 import { PendingRequests } from '../../../kit/pending-requests.ts';
-import { isObject, type JsonObject, objectIn } from '../../../kit/json.ts';
+import { isObject, jsonIn, type JsonObject, objectIn } from '../../../kit/json.ts';
 
 export interface CodexNotification {
   method: string;
@@ -78,7 +78,7 @@ export class CodexJsonRpcConnection {
 
   #read(line: string): void {
     if (line.trim() === '') return;
-    const message = parse(line);
+    const message = jsonIn(line);
     if (!isObject(message)) return this.#options.onMessage?.('stdout', { invalidJsonLine: line });
     this.#options.onMessage?.('stdout', message);
 
@@ -108,13 +108,5 @@ export class CodexJsonRpcConnection {
     };
     // Nobody waits for the answer any more when the connection has closed meanwhile.
     await this.#write(await reply().catch(failed)).catch(() => {});
-  }
-}
-
-function parse(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
   }
 }

@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import { readLines } from '../../../kit/lines.ts';
-import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
+import { jsonIn, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 /**
  * The whole outputs of tool calls, by call id, from the log of a thread. Codex shortens them in what it tells. Reads no
@@ -22,7 +22,7 @@ export async function readCodexRolloutToolOutputs(
   };
   const read = (line: string): void => {
     if (file.destroyed || !INTERESTING.test(line)) return;
-    const entry = parse(line);
+    const entry = objectIn(jsonIn(line));
     const payload = objectIn(entry.payload);
     if (entry.type === 'event_msg') {
       mcpCallId = endedMcpCall(payload) ?? mcpCallId;
@@ -55,12 +55,3 @@ function endedMcpCall({ type, call_id: callId, item }: JsonObject): string | und
 
 const responseItemWithin = (payload: JsonObject): JsonObject =>
   payload.type === 'response_item' ? objectIn(payload.payload) : {};
-
-function parse(line: string): JsonObject {
-  try {
-    const value: unknown = JSON.parse(line);
-    return isObject(value) ? value : {};
-  } catch {
-    return {};
-  }
-}
