@@ -1,14 +1,14 @@
-import { type Dirent, lstatSync, type Stats } from 'node:fs';
+import type { Dirent, Stats } from 'node:fs';
 import { lstat, readdir, realpath, stat } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, sep } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { compareTexts } from '#app-shared/base/text.ts';
 import { LIST_MAXIMUM } from '#shared-types/codec.ts';
 import type { DirectoryEntry } from '#shared-types/local-cli-chat/local-resources.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { localPathRules } from '../../kit/safe-files.ts';
-import { createPace } from '../history/pacing.ts';
 import { type ChildChange, changesIn, deletedFolderMark, entryNameKey, markOf, readGitStatus } from './git-status.ts';
-import { inspectionOf, type PathInspection, stateReason } from './resource-files.ts';
+import { inspectionOf, type PathSighting, sightingOf, stateReason } from './resource-files.ts';
 
 type Kind = DirectoryEntry['kind'];
 
@@ -29,20 +29,19 @@ export interface TreePlace {
 export interface FoundEntry extends TreePlace, Pick<DirectoryEntry, 'name' | 'targetKind' | 'resource' | 'git'> {}
 
 /** Answers the handle of a file or folder, if it can have one. */
-type Register = (path: string, inspection: PathInspection) => ResourceDescriptor | undefined;
+type Register = (path: string, seen: PathSighting) => ResourceDescriptor | undefined;
 
 /** What lies in a folder, with git's marks: folders first, then links, then files. */
 export async function readChildren(folder: TreePlace, register: Register): Promise<FoundEntry[]> {
   const reading = readChanges(folder);
-  const present = folder.virtual ? [] : await readdir(folder.canonicalPath);
-  const shown = present.length > LIST_MAXIMUM ? await firstNames(folder.canonicalPath) : present;
-  const entries = await examineAll(folder, shown, register);
+  const present = folder.virtual ? [] : await readdir(folder.canonicalPath, { withFileTypes: true });
+  const entries = await examineAll(folder, present.sort(inOrder<Dirent>(kindOf)).slice(0, LIST_MAXIMUM), register);
   const changes = await reading;
   for (const entry of entries) {
     const change = entry.kind === 'symlink' ? undefined : changes.get(entryNameKey(entry.name));
     if (change) entry.git = markOf(change, entry.kind === 'file');
   }
-  for (const name of present) changes.delete(entryNameKey(name));
+  for (const { name } of present) changes.delete(entryNameKey(name));
   const gone = [...changes.values()].flatMap((change) => deletedEntry(folder, change) ?? []);
   return [...entries, ...gone].sort(inOrder(({ kind }) => kind)).slice(0, LIST_MAXIMUM);
 }
@@ -54,13 +53,6 @@ const inOrder =
   (a: Entry, b: Entry): number =>
     order.indexOf(kindOf(a)) - order.indexOf(kindOf(b)) || compareTexts(a.name, b.name);
 
-/** Of a folder with more entries than a page takes. */
-async function firstNames(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true });
-  const first = entries.sort(inOrder<Dirent>(kindOf)).slice(0, LIST_MAXIMUM);
-  return first.map(({ name }) => name);
-}
-
 function kindOf(entry: Dirent | Stats): Kind {
   if (entry.isSymbolicLink()) return 'symlink';
   return entry.isDirectory() ? 'directory' : 'file';
@@ -68,55 +60,55 @@ function kindOf(entry: Dirent | Stats): Kind {
 
 // ---- What lies on the disk ----
 
-const QUICK_MS = 0.1;
-const PATIENCE_MS = 20;
+/** Asking for each of more entries takes longer than git does for a whole repository. */
+const MOST_MEASURED = 1000;
+/** Git is asked meanwhile, in several steps, each of which has to wait for us. */
+const ENTRIES_IN_ONE_GO = 200;
 
-/**
- * Asks the disk itself, which is many times quicker than through the thread pool. Once a slow disk has cost too much of
- * the host's time, the rest is asked through the pool.
- */
-async function examineAll(folder: TreePlace, names: string[], register: Register): Promise<FoundEntry[]> {
+/** The files of a large folder get their size when they are used. */
+async function examineAll(folder: TreePlace, listed: Dirent[], register: Register): Promise<FoundEntry[]> {
   const entries: FoundEntry[] = [];
-  const pace = createPace();
-  let lateMs = 0;
-  let next = 0;
-  for (; next < names.length && lateMs < PATIENCE_MS; next++) {
-    await pace();
-    const place = placeIn(folder, names[next]!);
-    const began = performance.now();
-    const status = attempt(() => lstatSync(place.canonicalPath));
-    lateMs += performance.now() - began - QUICK_MS;
-    if (status) entries.push(examine(place, status, register));
+  const placeOf = placesIn(folder);
+  const take = (entry: FoundEntry, seen: PathSighting | undefined): void => {
+    entry.resource = seen && register(entry.selectedPath, seen);
+    entries.push(entry);
+  };
+  if (listed.length > MOST_MEASURED) {
+    for (const found of listed) {
+      if (entries.length % ENTRIES_IN_ONE_GO === 0) await setImmediate();
+      const entry = placeOf(found.name, kindOf(found));
+      take(entry, canBeOpened(found) ? sightingOf(entry.selectedPath, entry.canonicalPath, found) : undefined);
+    }
+  } else {
+    await eachOf(listed, async ({ name }) => {
+      const status = await lstat(join(folder.canonicalPath, name)).catch(unlessHidden);
+      if (!status) return;
+      const entry = placeOf(name, kindOf(status));
+      take(entry, canBeOpened(status) ? inspectionOf(entry.selectedPath, entry.canonicalPath, status) : undefined);
+    });
   }
-  await eachOf(names.slice(next), async (name) => {
-    const place = placeIn(folder, name);
-    const status = await lstat(place.canonicalPath).catch(unlessHidden);
-    if (status) entries.push(examine(place, status, register));
-  });
   const links = entries.filter(({ kind }) => kind === 'symlink');
   await eachOf(links, async (link) => Object.assign(link, await followLink(link)));
   return entries;
 }
 
-function examine(place: PlaceInFolder, status: Stats, register: Register): FoundEntry {
-  const kind = kindOf(status);
-  const canBeOpened = status.isFile() || status.isDirectory();
-  const inspection = canBeOpened && inspectionOf(place.selectedPath, place.canonicalPath, status);
-  const resource = inspection ? register(place.selectedPath, inspection) : undefined;
-  return { ...place, kind, expandable: kind === 'directory', resource };
-}
+const canBeOpened = (entry: Dirent | Stats): boolean => entry.isFile() || entry.isDirectory();
 
-type PlaceInFolder = Omit<TreePlace, 'kind' | 'expandable'> & { name: string };
-
-function placeIn({ selectedPath, canonicalPath, repositoryRoot, gitRelativePath: way }: TreePlace, name: string) {
-  const path = join(selectedPath, name);
-  return {
-    name,
-    selectedPath: path,
-    canonicalPath: canonicalPath === selectedPath ? path : join(canonicalPath, name),
-    repositoryRoot,
-    gitRelativePath: way ? `${way}/${name}` : way === '' ? name : undefined,
-  } satisfies PlaceInFolder;
+function placesIn({ selectedPath, canonicalPath, repositoryRoot, gitRelativePath: way }: TreePlace) {
+  const [selected, canonical] = [join(selectedPath, sep), join(canonicalPath, sep)];
+  return (name: string, kind: Kind): FoundEntry => {
+    const path = selected + name;
+    return {
+      name,
+      kind,
+      expandable: kind === 'directory',
+      selectedPath: path,
+      canonicalPath: canonical === selected ? path : canonical + name,
+      repositoryRoot,
+      gitRelativePath: way ? `${way}/${name}` : way === '' ? name : undefined,
+      resource: undefined,
+    };
+  };
 }
 
 async function followLink({ selectedPath, repositoryRoot }: Pick<TreePlace, 'selectedPath' | 'repositoryRoot'>) {
@@ -128,14 +120,6 @@ async function followLink({ selectedPath, repositoryRoot }: Pick<TreePlace, 'sel
     return { canonicalPath, expandable, targetKind, gitRelativePath };
   } catch {
     return { expandable: false };
-  }
-}
-
-function attempt(ask: () => Stats): Stats | undefined {
-  try {
-    return ask();
-  } catch (failure) {
-    return unlessHidden(failure);
   }
 }
 
@@ -165,7 +149,6 @@ async function readChanges({ repositoryRoot, gitRelativePath }: TreePlace): Prom
 /** Nothing for a file that is new to git: it has come while we looked. */
 function deletedEntry(folder: TreePlace, { name, own, below }: ChildChange): FoundEntry | undefined {
   if ((own ?? below)?.status === 'untracked') return undefined;
-  const place = { ...placeIn(folder, name), virtual: true };
-  if (own) return { ...place, kind: 'file', expandable: false, git: markOf({ name, own }, true) };
-  return { ...place, kind: 'directory', expandable: true, git: below && deletedFolderMark(below) };
+  const place = { ...placesIn(folder)(name, own ? 'file' : 'directory'), virtual: true };
+  return { ...place, git: own ? markOf({ name, own }, true) : below && deletedFolderMark(below) };
 }

@@ -25,7 +25,7 @@ import {
   inspectLocalFile,
   inspectLocalPath,
   inspectLocalPathSync,
-  type PathInspection,
+  type PathSighting,
   revalidateResource,
   type StateReason,
   stateReason,
@@ -59,7 +59,7 @@ interface TrustedPath {
   ownerSession?: SessionRef;
   includeDisplayPath?: boolean;
   /** What the caller has just found there. */
-  inspection?: PathInspection;
+  inspection?: PathSighting;
 }
 
 interface StagedInput {
@@ -230,22 +230,25 @@ export class LocalResourceRegistry {
   }
 
   /** One handle for one place, by whatever path it is reached. */
-  #trust({ path, owner, ownerSession, includeDisplayPath }: TrustedPath, found: PathInspection): LocalResourceRecord {
+  #trust({ path, owner, ownerSession, includeDisplayPath }: TrustedPath, found: PathSighting): LocalResourceRecord {
     const names = found.canonicalPath === path ? [path] : [resolve(path), found.canonicalPath];
     const known = names
       .map((name) => this.#table.find(owner, ownerSession, name))
       .find((record) => record && standsFor(record, path, found));
-    const place = known ?? {
-      resourceId: randomUUID(),
+    const { pathKind, fingerprint: remoteFingerprint } = found;
+    const resourceId = known?.resourceId ?? randomUUID();
+    const descriptor = describe(known ?? { resourceId, selectedPath: path }, found, includeDisplayPath);
+    const record = known ?? {
+      resourceId,
       owner,
       ownerSession,
       selectedPath: path,
-      pathKind: found.pathKind,
+      pathKind,
+      descriptor,
+      remoteFingerprint,
     };
-    const record = Object.assign(place, {
-      descriptor: describe(place, found, includeDisplayPath),
-      remoteFingerprint: found.fingerprint,
-    });
+    record.descriptor = descriptor;
+    record.remoteFingerprint = remoteFingerprint ?? record.remoteFingerprint;
     this.#table.add(record, names);
     return record;
   }

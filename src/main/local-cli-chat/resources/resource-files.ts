@@ -1,6 +1,6 @@
 /** What lies at a path, and whether it is still what it was. No link is taken in the last place. */
 import { hash } from 'node:crypto';
-import { lstatSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { type Dirent, lstatSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { lstat, realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { type ResourceDescriptor, resourceDescriptorCodec } from '#shared-types/local-cli-chat/messages.ts';
@@ -18,6 +18,9 @@ export interface PathInspection {
   /** Another one for every change of the file or of its place. */
   fingerprint: string;
 }
+
+/** What is known of a path, be it only from the list of its folder. */
+export type PathSighting = Omit<PathInspection, 'sizeBytes' | 'fingerprint'> & Partial<PathInspection>;
 
 export type StateReason = 'missing' | 'denied' | 'changed';
 
@@ -49,15 +52,16 @@ export async function inspectLocalFile(path: string): Promise<PathInspection> {
 
 /** For a caller who has just looked there himself. */
 export function inspectionOf(path: string, canonicalPath: string, status: Stats): PathInspection {
-  const pathKind = kindOf(status);
-  const isFile = pathKind === 'file';
   return {
-    canonicalPath,
-    pathKind,
-    sizeBytes: isFile ? status.size : 0,
-    mimeType: isFile ? mimeTypeOfPath(path) : 'inode/directory',
+    ...sightingOf(path, canonicalPath, status),
+    sizeBytes: status.isFile() ? status.size : 0,
     fingerprint: resourceFingerprint(canonicalPath, status),
   };
+}
+
+export function sightingOf(path: string, canonicalPath: string, entry: Dirent | Stats): PathSighting {
+  const pathKind = kindOf(entry);
+  return { canonicalPath, pathKind, mimeType: pathKind === 'file' ? mimeTypeOfPath(path) : 'inode/directory' };
 }
 
 const resourceFingerprint = (canonicalPath: string, { dev, ino, size, mtimeMs, ctimeMs }: Stats): string =>
@@ -67,7 +71,7 @@ function assertAbsolute(path: string): void {
   if (!isAbsolute(path)) throw new Error('not an absolute path');
 }
 
-function kindOf(status: Stats): PathKind {
+function kindOf(status: Dirent | Stats): PathKind {
   if (status.isFile()) return 'file';
   if (status.isDirectory()) return 'directory';
   throw new Error('neither a file nor a folder');
@@ -97,7 +101,7 @@ export async function revalidateResource(registered: RegisteredPath): Promise<Pa
 export function buildResourceDescriptor(
   resourceId: string,
   path: string,
-  { pathKind, mimeType, sizeBytes }: PathInspection,
+  { pathKind, mimeType, sizeBytes }: PathSighting,
   { includeDisplayPath = false, name = resourceDisplayName(path) } = {},
 ): ResourceDescriptor {
   if (pathKind === 'directory') {
@@ -111,7 +115,7 @@ export function buildResourceDescriptor(
     ...(includeDisplayPath && { displayPath: path }),
     ...(isImage && { localPath: path }),
     mimeType,
-    sizeBytes,
+    ...(sizeBytes !== undefined && { sizeBytes }),
     preview: isImage ? 'image' : 'text',
     availability: 'available',
   });

@@ -4,6 +4,7 @@ import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/ses
 import {
   buildResourceDescriptor,
   type PathInspection,
+  type PathSighting,
   revalidateResource,
   type StateReason,
 } from './resource-files.ts';
@@ -22,11 +23,7 @@ export function mayEnter(
 }
 
 /** A link that led here once may lead elsewhere by now. */
-export function standsFor(
-  { selectedPath, pathKind }: LocalResourceRecord,
-  path: string,
-  found: PathInspection,
-): boolean {
+export function standsFor({ selectedPath, pathKind }: LocalResourceRecord, path: string, found: PathSighting): boolean {
   if (pathKind !== found.pathKind) return false;
   try {
     return selectedPath === path || realpathSync.native(selectedPath) === found.canonicalPath;
@@ -48,7 +45,7 @@ export function describe(
     selectedPath,
     mimeTypeOverride,
   }: Pick<LocalResourceRecord, 'resourceId' | 'selectedPath' | 'mimeTypeOverride'>,
-  found: PathInspection,
+  found: PathSighting,
   includeDisplayPath?: boolean,
 ): ResourceDescriptor {
   const descriptor = buildResourceDescriptor(resourceId, selectedPath, found, { includeDisplayPath });

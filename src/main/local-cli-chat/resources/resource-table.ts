@@ -12,7 +12,7 @@ export interface LocalResourceRecord extends RegisteredPath {
   /** The draft that became `ownerSession`. */
   boundDraftId?: string;
   /** What a paired browser may read has to be the file of that time. */
-  remoteFingerprint: string;
+  remoteFingerprint?: string;
   /** Replaced as a whole, never changed. */
   descriptor: ResourceDescriptor;
   /** Holds the copy that we have made ourselves. */

@@ -284,6 +284,8 @@ describe('the tree', () => {
     const items = await list();
     expect(items).toHaveLength(10_000);
     expect(items[0]).toMatchObject({ name: 'z-folder', kind: 'directory' });
+    const used = await resources.use(WINDOW, items[1]!.resource!.resourceId, session);
+    expect(used).toMatchObject({ descriptor: { name: '0', sizeBytes: 0 } });
   });
 });
 

@@ -127,16 +127,21 @@ export class WorkingDirectoryTree {
   async #listChildren(parent: TreeEntryRecord): Promise<ResultEnvelope<DirectoryListing>> {
     const { windowId, session, found: folder } = parent;
     if (!folder.virtual && !(await isUnchanged(folder))) return errorResult('local_resource_changed');
-    const entry = { owner: windowId, ownerSession: session, includeDisplayPath: true };
     const children = await readChildren(folder, (path, inspection) =>
-      this.#options.resources.registerTrustedPathSync({ ...entry, path, inspection }),
+      this.#options.resources.registerTrustedPathSync({
+        path,
+        inspection,
+        owner: windowId,
+        ownerSession: session,
+        includeDisplayPath: true,
+      }),
     );
     // The window may have been closed, or the tree loaded anew, while we looked.
     if (!this.#entries.has(parent.entryId)) return directoryMissing();
     const before = new Map(parent.children.map((child) => [child.found.name, child]));
     parent.children = children.map((found) => {
       const known = before.get(found.name);
-      before.delete(found.name);
+      if (known) before.delete(found.name);
       return this.#keep(found, known, parent);
     });
     for (const child of before.values()) this.#forget(child);

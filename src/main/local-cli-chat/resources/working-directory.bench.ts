@@ -22,22 +22,24 @@ export async function benchWorkingDirectory(
   const repository = join(home, 'repository');
   try {
     await makeRepository(repository);
-    const resources = new LocalResourceRegistry({ storageDirectory: join(home, 'copies') });
-    const tree = new WorkingDirectoryTree({
-      resources,
-      homeDirectory: home,
-      resolveWorkingDirectory: async () => repository,
-    });
-    const root = await tree.listEntries({ session }, 1);
-    const parentEntryId = root.ok ? root.data.items[0]?.entryId : undefined;
-    const open = async (): Promise<void> => {
-      const level = await tree.listEntries({ session, parentEntryId }, 1);
-      const marks = level.ok ? level.data.items.filter(({ git }) => git).length : 0;
-      if (marks !== 2) throw new Error('The folder is not listed as it is');
+    /** For the first time: nothing in it has an id or a handle yet. */
+    const prepareOpening = async () => {
+      const tree = new WorkingDirectoryTree({
+        resources: new LocalResourceRegistry({ storageDirectory: join(home, 'copies') }),
+        homeDirectory: home,
+        resolveWorkingDirectory: async () => repository,
+      });
+      const root = await tree.listEntries({ session }, 1);
+      const parentEntryId = root.ok ? root.data.items[0]?.entryId : undefined;
+      return async (): Promise<void> => {
+        const level = await tree.listEntries({ session, parentEntryId }, 1);
+        const marks = level.ok ? level.data.items.filter(({ git }) => git).length : 0;
+        if (marks !== 2) throw new Error('The folder is not listed as it is');
+      };
     };
     const askGit = () => run('git', ['status', '--porcelain=v1', '-z', '--untracked-files=all'], { cwd: repository });
     const files = FIRST_LEVEL + FOLDERS * FILES_IN_FOLDER;
-    const [ours = 0, gits = 0] = await fastest(open, askGit);
+    const [ours = 0, gits = 0] = await fastest(prepareOpening, async () => askGit);
     report(`${FIRST_LEVEL} entries of a repository with ${files} files, beside git status`, ours / gits, 1.5);
   } finally {
     await rm(home, { recursive: true });
@@ -68,10 +70,11 @@ async function writeFiles(folder: string, count: number): Promise<void> {
 }
 
 /** Of each the run that other programs have disturbed least. In turns, as those come and go. */
-async function fastest(...works: (() => Promise<unknown>)[]): Promise<number[]> {
-  const best = works.map(() => Infinity);
+async function fastest(...preparations: (() => Promise<() => Promise<unknown>>)[]): Promise<number[]> {
+  const best = preparations.map(() => Infinity);
   for (let count = 0; count < RUNS; count++) {
-    for (const [index, work] of works.entries()) {
+    for (const [index, prepare] of preparations.entries()) {
+      const work = await prepare();
       const began = performance.now();
       await work();
       best[index] = Math.min(best[index]!, performance.now() - began);
