@@ -1,0 +1,65 @@
+// @vitest-environment happy-dom
+import { flushPromises } from '@vue/test-utils';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { effectScope, ref } from 'vue';
+import { type ProductResource, type ResourceDescriptor, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
+import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
+import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { useSidePanes } from './side-panes.ts';
+
+const fileAt = (displayPath: string, resourceId = displayPath): ResourceDescriptor => ({
+  resourceId,
+  displayPath,
+  name: 'file',
+  kind: 'file',
+  preview: 'text',
+  availability: 'available',
+});
+
+async function open(products: ResourceDescriptor[] = []) {
+  const host = new FakeHost();
+  const { ref: session } = host.addSession('stored');
+  host.answers.listProductResources = () => succeeded({ items: products.map((resource) => ({ resource }) as ProductResource), revision: '1' });
+  const { chat } = await startChatPage(host);
+  await chat.selectSession({ session });
+  const width = ref(1000);
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const panes = scope.run(() => useSidePanes(() => {}, () => width.value))!;
+  await flushPromises();
+  return { host, chat, panes, width };
+}
+
+test('the summary comes by itself only where it covers nothing, and stays away once it was closed', async () => {
+  const { panes, width } = await open();
+  const steps = [
+    () => {},
+    panes.toggleSummary,
+    () => panes.showDetail('plan'),
+    () => (width.value = 1400),
+    panes.toggleSummary,
+    () => (width.value = 1600),
+  ];
+  expect(steps.map((step) => (step(), panes.isSummaryShown.value))).toEqual([false, true, false, true, false, false]);
+});
+
+test('a file that the conversation names is found among the products, in the tree, or by another program', async () => {
+  const products = [fileAt('/out/report.md', 'product')];
+  const { host, chat, panes } = await open(products);
+  const openOutside = vi.fn(() => succeeded({ status: 'opened' as const }));
+  host.answers.openLocalResource = openOutside;
+  const locate = (path: string) => panes.locate({ resource: fileAt(path), trigger: document.body });
+
+  locate('/elsewhere/a.txt');
+  await flushPromises();
+  expect([panes.pane.value, openOutside.mock.calls.length]).toEqual(['none', 1]);
+  locate(`${chat.activeWorkingDirectory}/a.txt`);
+  expect([panes.layout.value?.activeGroup, Object.keys(panes.shown.value)]).toEqual(['workingDirectory', ['locationRequest']]);
+  locate('/out/report.md');
+  expect(panes.layout.value).toMatchObject({ activeGroup: 'products', mode: 'overview', selectedResourceId: 'product' });
+
+  products.pop();
+  panes.refresh();
+  await flushPromises();
+  expect([panes.layout.value?.selectedResourceId, panes.shown.value]).toEqual([undefined, {}]);
+});
