@@ -12,7 +12,11 @@ import { FakeHost } from './fake-host.ts';
 export async function startChatPage(host = new FakeHost()) {
   const page = startTestPage();
   page.service['POST /api/auth/token'] = () => grantFor('user');
-  setPlatformAdapter({ localCliChat: host.bridge, remoteAccess: {} } as unknown as PlatformAdapter);
+  setPlatformAdapter({
+    localCliChat: host.bridge,
+    remoteAccess: {},
+    getPlatform: () => 'desktop',
+  } as unknown as PlatformAdapter);
   await useAuthStore().loginWithOtp('user@example.com', '123456');
   const chat = useLocalCliChatStore();
   await chat.initialize();

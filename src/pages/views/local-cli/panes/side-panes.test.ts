@@ -19,13 +19,19 @@ const fileAt = (displayPath: string, resourceId = displayPath): ResourceDescript
 async function open(products: ResourceDescriptor[] = []) {
   const host = new FakeHost();
   const { ref: session } = host.addSession('stored');
-  host.answers.listProductResources = () => succeeded({ items: products.map((resource) => ({ resource }) as ProductResource), revision: '1' });
+  host.answers.listProductResources = () =>
+    succeeded({ items: products.map((resource) => ({ resource }) as ProductResource), revision: '1' });
   const { chat } = await startChatPage(host);
   await chat.selectSession({ session });
   const width = ref(1000);
   const scope = effectScope();
   onTestFinished(() => scope.stop());
-  const panes = scope.run(() => useSidePanes(() => {}, () => width.value))!;
+  const panes = scope.run(() =>
+    useSidePanes(
+      () => {},
+      () => width.value,
+    ),
+  )!;
   await flushPromises();
   return { host, chat, panes, width };
 }
@@ -54,9 +60,16 @@ test('a file that the conversation names is found among the products, in the tre
   await flushPromises();
   expect([panes.pane.value, openOutside.mock.calls.length]).toEqual(['none', 1]);
   locate(`${chat.activeWorkingDirectory}/a.txt`);
-  expect([panes.layout.value?.activeGroup, Object.keys(panes.shown.value)]).toEqual(['workingDirectory', ['locationRequest']]);
+  expect([panes.layout.value?.activeGroup, Object.keys(panes.shown.value)]).toEqual([
+    'workingDirectory',
+    ['locationRequest'],
+  ]);
   locate('/out/report.md');
-  expect(panes.layout.value).toMatchObject({ activeGroup: 'products', mode: 'overview', selectedResourceId: 'product' });
+  expect(panes.layout.value).toMatchObject({
+    activeGroup: 'products',
+    mode: 'overview',
+    selectedResourceId: 'product',
+  });
 
   products.pop();
   panes.refresh();
