@@ -1,0 +1,93 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { Desk } from './desk.ts';
+
+/* The life of one sign-in: each test goes on where the one before has ended. */
+
+const EMAIL = 'ann@example.com';
+const PATIENT = { timeout: 70_000 };
+
+let desk: Desk;
+
+beforeAll(async () => {
+  desk = await Desk.fresh();
+});
+beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
+afterAll(() => desk?.close());
+
+const part: Desk['workbench']['part'] = (...which) => desk.workbench.part(...which);
+const daemons = (): string[] => desk.processes.filter((command) => command.includes('daemon/source'));
+const callsTo = (path: string): number =>
+  desk.surroundings.service.requests.filter((request) => request.path.endsWith(path)).length;
+
+async function pressByKeyboard(skinId: string): Promise<void> {
+  const target = part(skinId);
+  await target.waitFor({ timeout: 110_000 });
+  while (!(await target.evaluate((element) => element === document.activeElement))) {
+    await desk.page.keyboard.press('Tab');
+  }
+  await desk.page.keyboard.press('Enter');
+}
+
+test('somebody signs in by keyboard alone, and no token lies readable on the disk', async () => {
+  const { keyboard } = desk.page;
+  await pressByKeyboard('localCliWorkspaceSidebar-login');
+  await part('loginPanel-body').locator('input:focus').waitFor();
+  await keyboard.type(`${EMAIL}\n`);
+  await part('loginView-login-panel-otp-inputs').locator('input:focus').waitFor();
+  await keyboard.type(`${desk.surroundings.signInCode(EMAIL)}\n`);
+  await expect.poll(() => callsTo('/subscription/plans'), PATIENT).toBe(1);
+  expect(await desk.quit()).toBe(0);
+
+  const { requests } = desk.surroundings.service;
+  const { authorization } = requests.findLast(({ path }) => path.endsWith('/subscription/plans'))!.headers;
+  const signature = authorization!.split('.').at(-1)!;
+  const search = spawnSync('grep', ['-rlF', '--exclude-dir=node', '-e', signature, desk.profile], { encoding: 'utf8' });
+  expect([search.status, search.stdout]).toEqual([1, '']);
+});
+
+test('he is still signed in at a start without the service, and all comes back when it does', async () => {
+  const { service } = desk.surroundings;
+  service.setOnline(false);
+  await desk.start();
+  await part('localCliWorkspaceSidebar-plan', { hasText: '--' }).waitFor(PATIENT);
+  expect(daemons()).toEqual([]);
+
+  service.setOnline(true);
+  await part('localCliWorkspaceSidebar-account', { hasText: 'ann' }).waitFor(PATIENT);
+  await part('localCliWorkspaceSidebar-plan', { hasText: '12%' }).waitFor(PATIENT);
+  await part('localCliExecutionSelector-trigger', { hasText: 'Claude Sonnet 5' }).waitFor(PATIENT);
+  await expect.poll(daemons, PATIENT).toHaveLength(1);
+
+  const account = service.accountOf(EMAIL);
+  account.credits.summary.fiveHourWindow.usedPercent = 34;
+  const creditsAfterNews = (): Promise<string> => {
+    service.push('subscription', account.id, 'OnUsageSummaryChanged');
+    return part('localCliWorkspaceSidebar-plan').innerText();
+  };
+  await expect.poll(creditsAfterNews, { ...PATIENT, interval: 250 }).toContain('34%');
+});
+
+test('a sign-out in the middle of the load leaves nothing, on screen or in the host', async () => {
+  const { service } = desk.surroundings;
+  service.faults.set('GET /api/app/subscription/*', { ending: 'hang' });
+  service.faults.set('GET /api/app/model-definitions', { ending: 'hang' });
+  await desk.page.reload();
+  await part('localCliWorkspaceSidebar-account', { hasText: 'ann' }).waitFor(PATIENT);
+  await pressByKeyboard('localCliWorkspaceSidebar-account');
+  await desk.page.locator('[role=menuitem]:focus').waitFor();
+  await desk.page.keyboard.press('End');
+  await desk.page.keyboard.press('Enter');
+  await pressByKeyboard('confirmDialog-confirm');
+  await part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
+
+  expect(await desk.page.locator('body').innerText()).not.toMatch(/\bann\b|34%|Sonnet/);
+  expect(await desk.page.evaluate(() => localStorage.getItem('varlune_auth'))).toBeNull();
+  await expect
+    .poll(() => desk.page.evaluate(() => window.varlune?.localCliChat.getSnapshot()), PATIENT)
+    .toMatchObject({ ok: false, error: { code: 'authentication_required' } });
+  await expect.poll(daemons, PATIENT).toEqual([]);
+  expect(existsSync(join(desk.home, '.varlune/daemon/machine-token'))).toBe(false);
+});
