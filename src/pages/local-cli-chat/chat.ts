@@ -133,6 +133,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         if (message.outcome === 'arrived') conversations.takeBack(message);
       }
       conversations.renewResources();
+      // The host has forgotten what is open; the user has not left it.
+      if (activeSession.value) void conversations.show(shown.value);
       layouts.closePanes();
     },
     loadSidebar: lists.loadSidebarCollections,

@@ -154,3 +154,16 @@ it('a service that takes calls and never answers them holds nothing up for good'
   await vi.waitUntil(() => load.mock.calls.length > 0);
   expect(useUserStore().username).toBe('Mara');
 });
+
+it('a token that ran out while the computer slept is renewed and handed to the host without anybody asking', async () => {
+  const { start, service, load, hostStates } = await open(tokensOf(Date.now() + 3_600_000));
+  await useStartupStore().runPreflight();
+  vi.useFakeTimers();
+  service[token] = () => grantFor('mara', '2');
+  start();
+  await vi.waitUntil(() => load.mock.calls.length > 0);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(5000);
+  await vi.waitFor(() => expect(hostStates.at(-1)).toMatchObject({ accessToken: tokenFor('mara', '2') }));
+  expect(load).toHaveBeenCalledOnce();
+});
