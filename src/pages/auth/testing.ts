@@ -58,6 +58,7 @@ export function startTestPage() {
     },
   });
   setPlatformAdapter({
+    getPlatform: () => 'desktop',
     localCliChat: { initializeAuthenticationState: told, syncAuthenticationState: told },
     remoteAccess: {},
   } as unknown as PlatformAdapter);
