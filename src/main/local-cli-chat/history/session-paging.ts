@@ -1,7 +1,6 @@
 /** The order of the session lists, and the cursors that continue them. */
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import { isText, objectIn } from '../../kit/json.ts';
-import { jsonIn } from '../adapters/unified/native-values.ts';
+import { isText, objectIn, jsonIn } from '../../kit/json.ts';
 
 /** Where something stands in a list: the newest first, and of the same time the greater text. */
 export interface Place {

@@ -1,6 +1,5 @@
 /** How a file that is no image travels inside a message, and how it is found again in the agent's own records. */
-import { isText } from '../../../kit/json.ts';
-import { jsonIn } from './native-values.ts';
+import { isText, jsonIn } from '../../../kit/json.ts';
 
 const SENTENCE = 'Use the local file at this absolute path as an attachment: ';
 const MARKER = new RegExp(`${SENTENCE}("(?:[^"\\\\]|\\\\.)*")`, 'g');

@@ -6,7 +6,7 @@ import type {
   UnifiedError,
   UnifiedErrorContext,
 } from '#shared-types/local-cli-chat/errors.ts';
-import { isText, objectIn, textIn } from '../../../kit/json.ts';
+import { isText, objectIn, textIn, jsonIn } from '../../../kit/json.ts';
 import {
   classifyErrorCategory,
   classifyErrorCode,
@@ -15,7 +15,6 @@ import {
   policyOfWording,
 } from './error-wording.ts';
 import { normalizeNativeError } from './native-error-normalizer.ts';
-import { jsonIn } from './native-values.ts';
 import { redactErrorText } from './redact-error-text.ts';
 
 export { isGatewayQuotaMessage, isSubscriptionLimitMessage, subscriptionLimitScope } from './error-wording.ts';

@@ -1,6 +1,5 @@
 /** Images that travel as text inside the results of tools. */
-import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
-import { jsonIn } from './native-values.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn, jsonIn } from '../../../kit/json.ts';
 
 export interface InlineMedia {
   data: Uint8Array;

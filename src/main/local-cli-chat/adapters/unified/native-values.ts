@@ -12,15 +12,6 @@ export const countIn = (value: unknown): number | undefined => {
 export const present = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
-/** The value of a JSON text, or nothing when it is none. */
-export function jsonIn(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** The UTC text that the records hold, of a time in seconds, in milliseconds or as any date text. */
 export function timeIn(value: unknown): string | undefined {
   const date = new Date(millisecondsIn(value));

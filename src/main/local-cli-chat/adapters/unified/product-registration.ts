@@ -1,6 +1,5 @@
 /** The tool by which an agent shows the user a file that lies outside the working directory. */
-import { isObject, isText } from '../../../kit/json.ts';
-import { jsonIn } from './native-values.ts';
+import { isObject, isText, jsonIn } from '../../../kit/json.ts';
 
 export const productServerKey = 'varlune_products';
 
