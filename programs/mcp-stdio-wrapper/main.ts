@@ -1,33 +1,55 @@
-import { spawn } from 'node:child_process';
+import { type ChildProcess, spawn } from 'node:child_process';
 import { constants } from 'node:os';
+import { pipeline } from 'node:stream';
 import { type Command, windowsCommand } from './command.ts';
+import { createToolRenaming } from './tool-names.ts';
 
 const {
   VARLUNE_INTERNAL_MCP_STDIO_COMMAND: command = '',
   VARLUNE_INTERNAL_MCP_STDIO_ARGS: argumentList = '[]',
-  VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: name = command,
-  ...environment
+  VARLUNE_INTERNAL_MCP_STDIO_VARIABLES: variableList = '[]',
+  VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: serverKey,
 } = process.env;
 
+/** For the last words of a server whose own children keep its output open. */
+const LINGER_MS = 2000;
+
 function fail(error: Error): void {
-  process.stderr.write(`The MCP server "${name}" cannot be started: ${error.message}\n`);
+  process.stderr.write(`The MCP server "${serverKey || command}" cannot be started: ${error.message}\n`);
   process.exitCode = 127;
 }
 
-/** The server speaks with the agent itself: it inherits the wrapper's streams, and ends with them. */
-function run({ file, args, windowsVerbatimArguments }: Command): void {
-  const server = spawn(file, args, { env: environment, stdio: 'inherit', windowsHide: true, windowsVerbatimArguments });
+function run({ file, args, windowsVerbatimArguments }: Command, env: NodeJS.ProcessEnv): void {
+  const streams = serverKey ? 'pipe' : 'inherit';
+  const server = spawn(file, args, {
+    env,
+    stdio: [streams, streams, 'inherit'],
+    windowsHide: true,
+    windowsVerbatimArguments,
+  });
   server.once('error', fail);
+  if (serverKey) server.once('spawn', () => relay(server, serverKey));
   server.once('exit', (code, signal) => {
     process.exitCode = code ?? 128 + (signal ? constants.signals[signal] : 0);
+    process.stdin.destroy();
+    setTimeout(() => process.exit(), LINGER_MS).unref();
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => server.kill(signal));
+}
+
+/** When one side is gone the other finds its streams closed, as it would without anybody between them. */
+function relay(server: ChildProcess, key: string): void {
+  const { toServer, toAgent } = createToolRenaming(key);
+  pipeline(process.stdin, toServer, server.stdin!, () => {});
+  pipeline(server.stdout!, toAgent, process.stdout, () => {});
 }
 
 try {
   if (!command) throw new Error('no command is given');
   const args = JSON.parse(argumentList) as string[];
-  run(process.platform === 'win32' ? windowsCommand(command, args, process.env) : { file: command, args });
+  // Claude Code adds its whole environment, and with it the key of the model's provider.
+  const env = Object.fromEntries((JSON.parse(variableList) as string[]).map((name) => [name, process.env[name]]));
+  run(process.platform === 'win32' ? windowsCommand(command, args, process.env) : { file: command, args }, env);
 } catch (error) {
   fail(error as Error);
 }

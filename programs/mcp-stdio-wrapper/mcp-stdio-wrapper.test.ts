@@ -1,29 +1,73 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
+import { once } from 'node:events';
+import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { type Command, windowsCommand } from './command.ts';
 
 const main = fileURLToPath(new URL('main.ts', import.meta.url));
 
-function wrap(command: string, args: string[], input = '') {
-  const env = {
-    OWN: 'variable',
-    VARLUNE_INTERNAL_MCP_STDIO_COMMAND: command,
-    VARLUNE_INTERNAL_MCP_STDIO_ARGS: JSON.stringify(args),
-    VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: 'notes',
+const settings = (command: string, args: string[], name = 'notes') => ({
+  OWN: 'variable',
+  ANTHROPIC_API_KEY: 'of the agent',
+  VARLUNE_INTERNAL_MCP_STDIO_COMMAND: command,
+  VARLUNE_INTERNAL_MCP_STDIO_ARGS: JSON.stringify(args),
+  VARLUNE_INTERNAL_MCP_STDIO_VARIABLES: '["OWN"]',
+  VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: name,
+});
+
+const wrap = (command: string, args: string[], input = '') =>
+  spawnSync(process.execPath, [main], { env: settings(command, args), input, encoding: 'utf8' });
+
+/** Speaks with a server that says whatever it is told. */
+function startEcho(name?: string) {
+  const env = settings(process.execPath, ['-e', 'process.stdin.pipe(process.stdout)'], name);
+  const wrapper = spawn(process.execPath, [main], { env });
+  onTestFinished(() => void wrapper.kill());
+  const lines = createInterface(wrapper.stdout)[Symbol.asyncIterator]();
+  return async (message: object | string): Promise<string> => {
+    wrapper.stdin.write(`${typeof message === 'string' ? message : JSON.stringify(message)}\n`);
+    return (await lines.next()).value as string;
   };
-  return spawnSync(process.execPath, [main], { env, input, encoding: 'utf8' });
 }
 
-test('the server speaks with the agent itself and sees only its own arguments and variables', () => {
+test('the server sees only its own arguments and variables, and none of the agent’s keys', () => {
   const server = `process.stdin.on('data', (line) => {
-    const variables = Object.keys(process.env).filter((name) => /OWN|VARLUNE/.test(name));
+    const variables = Object.keys(process.env).filter((name) => /OWN|VARLUNE|KEY/.test(name));
     console.log(JSON.stringify([String(line), process.argv.slice(1), variables]));
     process.exitCode = 3;
   })`;
   const { stdout, status } = wrap(process.execPath, ['-e', server, '--', 'a "quoted" part', '$(id); *'], 'hello');
   expect(JSON.parse(stdout)).toEqual(['hello', ['a "quoted" part', '$(id); *'], ['OWN']]);
   expect(status).toBe(3);
+});
+
+const LONG = 'look up '.repeat(10);
+const listing = { id: 1, result: { tools: [{ name: LONG }, { name: 'short' }] } };
+
+test('an agent calls a tool by a name that it can use; whatever else is said passes as it is', async () => {
+  const echo = startEcho();
+  await echo({ id: 1, method: 'tools/list' });
+  const [long, short] = (JSON.parse(await echo(listing)) as typeof listing).result.tools;
+  expect([`mcp__notes__${long!.name}`, short]).toEqual([expect.stringMatching(/^[\w-]{64}$/), { name: 'short' }]);
+  const call = (name: string) => ({ id: 2, method: 'tools/call', params: { name, arguments: { a: 1 } } });
+  expect(JSON.parse(await echo(call(long!.name)))).toEqual(call(LONG));
+
+  const exact = '{"id": 3, "method": "tools/call", "params": {"name": "short", "n": 12345678901234567890}}';
+  for (const line of [exact, JSON.stringify(listing), 'no JSON', 'null', '字'.repeat(1_000_000)]) {
+    expect((await echo(line)) === line).toBe(true);
+  }
+});
+
+test('without a name for the server its tools keep theirs', async () => {
+  const echo = startEcho('');
+  await echo({ id: 1, method: 'tools/list' });
+  expect(JSON.parse(await echo(listing))).toEqual(listing);
+});
+
+test('an agent that still listens learns that its server has ended', async () => {
+  const wrapper = spawn(process.execPath, [main], { env: settings(process.execPath, ['-e', 'process.exit(5)']) });
+  expect(await once(wrapper, 'exit')).toEqual([5, null]);
 });
 
 test('a server that is not there is named on standard error', () => {

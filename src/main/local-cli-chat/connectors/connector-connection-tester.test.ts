@@ -32,14 +32,14 @@ async function start(...pages: Page[]) {
   });
   onTestFinished(() => server.stop());
   const clock = new ManualClock();
-  const startedCustom = ({ key, command }: StdioServer): StartedServer => ({
+  const started = ({ key, command }: StdioServer): StartedServer => ({
     key,
     transport: 'stdio',
     command: process.execPath,
     args: ['-e', command],
     env: {},
   });
-  const tester = new ConnectorConnectionTester({ fetch, startedCustom, clock });
+  const tester = new ConnectorConnectionTester({ fetch, started, clock });
   const signIn = new AbortController();
   const caller = { accountId: 'ada', authEpoch: '1', windowId: 1, lease: { signal: signIn.signal } };
   const list = (own: object = {}) => {

@@ -12,9 +12,10 @@ import type { RendererAuthorization } from '../authentication/index.ts';
 import { ConnectorError } from './connector-error.ts';
 import type { ConnectorServerDefinition } from './custom-connector-record.ts';
 import { McpProcessTransport } from './mcp-process-transport.ts';
-import type { ServerStarters } from './runtime-servers.ts';
+import type { ServerStarter } from './runtime-servers.ts';
 
-export interface ConnectorConnectionTesterOptions extends Pick<ServerStarters, 'startedCustom'> {
+export interface ConnectorConnectionTesterOptions {
+  readonly started: ServerStarter;
   readonly fetch: typeof fetch;
   readonly clock?: Clock;
 }
@@ -75,7 +76,7 @@ export class ConnectorConnectionTester {
 
   #transportTo(definition: ConnectorServerDefinition): Transport {
     if (definition.transport === 'stdio') {
-      return new McpProcessTransport(this.#options.startedCustom({ ...definition, key: definition.name }));
+      return new McpProcessTransport(this.#options.started({ ...definition, key: '' }));
     }
     const { url, headers } = definition;
     return new StreamableHTTPClientTransport(new URL(url), {

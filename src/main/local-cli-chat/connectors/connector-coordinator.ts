@@ -40,6 +40,14 @@ export interface ConnectorCoordinatorOptions {
   getPluginContributions(accountId: string): Promise<readonly LocalPluginContribution[]>;
 }
 
+const NO_ANSWER_YET: ConnectorConfiguration = {
+  catalogVersion: 'unknown',
+  bindingRevision: 0,
+  stale: true,
+  connectors: [],
+  enabledConnectorIds: [],
+};
+
 /**
  * The MCP servers of an account from all their sources: the online service, the user's own, and those in the settings
  * of Claude Code, which only Claude Code itself changes.
@@ -62,10 +70,9 @@ export class ConnectorCoordinator {
     try {
       await this.#fetchConfiguration(caller);
     } finally {
-      // The agents get the user's own servers without the service too.
       this.#reconcile(caller);
     }
-    return this.#snapshot(caller);
+    return this.getKnownSnapshot(caller);
   }
 
   async getCustom(accountId: string, id: string): Promise<CustomConnectorEditView> {
@@ -174,30 +181,36 @@ export class ConnectorCoordinator {
   // ---- What the agents get ----
 
   /** Answers the revision of the agents' servers that holds everything that was switched on or off before. */
-  refreshRuntime(caller: RendererAuthorization): Promise<number | undefined> {
-    const { accountId, authEpoch, windowId } = caller;
+  async refreshRuntime(caller: RendererAuthorization): Promise<number | undefined> {
+    if (!this.#configurations.has(caller.accountId)) {
+      // The user's own servers do not wait for a service that may never answer.
+      this.#reconcile(caller);
+      await this.#fetchConfiguration(caller).catch(() => {});
+    }
+    return this.#bringToAgents(caller);
+  }
+
+  #bringToAgents({ accountId, authEpoch, windowId }: RendererAuthorization): Promise<number | undefined> {
     const authorization = { accountId, authEpoch, windowId };
-    return this.#options.reconciler.reconcile({ authorization, readSources: () => this.#readSources(authorization) });
+    return this.#options.reconciler.reconcile({ authorization, readSources: () => this.#readSources(accountId) });
   }
 
   /** What is stored stays so, whatever becomes of it with the agents: the next change brings them in line too. */
   #reconcile(caller: RendererAuthorization): void {
     const report = (failure: unknown): void => console.error('[Connectors] The agents keep their servers', failure);
-    this.refreshRuntime(caller).catch(report);
+    this.#bringToAgents(caller).catch(report);
   }
 
   #changed(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
     this.#reconcile(caller);
-    return this.#snapshot(caller);
+    return this.getKnownSnapshot(caller);
   }
 
-  async #readSources(caller: RendererAuthorization): Promise<ServerSources> {
-    const { accountId } = caller;
-    const configuration = await this.#configuration(caller).catch(() => undefined);
+  async #readSources(accountId: string): Promise<ServerSources> {
     const { servers } = await this.#readCustoms(accountId);
     const enabled = servers.filter((server) => server.enabled);
     return {
-      builtIns: enabledIn(configuration),
+      builtIns: enabledIn(this.#configurations.get(accountId)),
       customs: (await Promise.all(enabled.map((server) => this.#opened(server)))).filter(
         (server) => server !== undefined,
       ),
@@ -238,10 +251,6 @@ export class ConnectorCoordinator {
 
   // ---- The service's answers ----
 
-  async #configuration(caller: RendererAuthorization): Promise<ConnectorConfiguration> {
-    return this.#configurations.get(caller.accountId) ?? this.#fetchConfiguration(caller);
-  }
-
   async #fetchConfiguration(caller: RendererAuthorization): Promise<ConnectorConfiguration> {
     return this.#remember(caller, await this.#options.api.getConfiguration(caller));
   }
@@ -256,16 +265,15 @@ export class ConnectorCoordinator {
 
   // ---- The whole, as a page sees it ----
 
-  /** One after another, so that a higher revision never shows an older state. */
-  async #snapshot(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
-    await this.#configuration(caller);
+  /** Without asking the service. One after another, so that a higher revision never shows an older state. */
+  getKnownSnapshot(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
     return this.#snapshots.run(async () => {
       const [document, { entries, health }] = await Promise.all([
         this.#readCustoms(caller.accountId),
         this.#options.cliOwned.discover(),
       ]);
       const customs = await Promise.all(document.servers.map((server) => this.#stateOf(server)));
-      const configuration = this.#configurations.get(caller.accountId)!;
+      const configuration = this.#configurations.get(caller.accountId) ?? NO_ANSWER_YET;
       const { catalogVersion, bindingRevision, stale, connectors, enabledConnectorIds } = configuration;
       const snapshot: ConnectorSnapshot = {
         schemaVersion: 1,

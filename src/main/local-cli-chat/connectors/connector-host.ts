@@ -26,9 +26,15 @@ export function serveConnectors({ surface, mainWindow, coordinator }: ConnectorH
     if (answer.ok && lease.assertCurrent()) mainWindow.push(channelOf(FAMILY, 'changed'), answer.data);
     return answer;
   };
+  /** When the service does not answer, the page is told so, and still learns of the user's own servers. */
+  const refreshed = async (request: OperationRequest): Promise<ResultEnvelope<ConnectorSnapshot>> => {
+    const answer = await announced(request, coordinator.getSnapshot(request));
+    if (!answer.ok) await announced(request, coordinator.getKnownSnapshot(request));
+    return answer;
+  };
   const operations: GuardedOperations<typeof connectorChannels> = {
-    get: (request) => announced(request, coordinator.getSnapshot(request)),
-    refreshCliOwned: (request) => announced(request, coordinator.getSnapshot(request)),
+    get: refreshed,
+    refreshCliOwned: refreshed,
     getCustom: ({ id }, { accountId }) => answered(coordinator.getCustom(accountId, id)),
     setBuiltIn: (change, request) => announced(request, coordinator.setBuiltIn(request, change)),
     importCustom: ({ servers }, request) => announced(request, coordinator.importCustom(request, servers)),

@@ -7,7 +7,7 @@ import { SubscriptionRequiredError } from '../credential-resolution/subscription
 import type { RuntimeConfiguration } from '../interaction/runtime-configuration.ts';
 import type { McpArtifactProxy, McpProxyStage } from './mcp-artifact-proxy.ts';
 import type { McpToolDisplayNames } from './mcp-tool-display-names.ts';
-import { type RuntimeServers, runtimeServersOf, type ServerSources, type ServerStarters } from './runtime-servers.ts';
+import { type RuntimeServers, runtimeServersOf, type ServerSources, type ServerStarter } from './runtime-servers.ts';
 import { readServiceKey } from './service-key.ts';
 
 /** The sessions whose agents use the servers. */
@@ -16,7 +16,8 @@ export type AgentServers = Pick<
   'applyMcpRuntimeConfigurationChange' | 'waitForMcpRuntimeConfiguration'
 >;
 
-export interface ConnectorRuntimeReconcilerOptions extends ServerStarters {
+export interface ConnectorRuntimeReconcilerOptions {
+  readonly started: ServerStarter;
   readonly credentials: SubscriptionCredentialSource;
   readonly agents: AgentServers;
   readonly proxy: Pick<McpArtifactProxy, 'stage'>;
@@ -83,7 +84,7 @@ export class ConnectorRuntimeReconciler {
     const sources = await readSources();
     const serviceKey = sources.builtIns.length > 0 ? await this.#readServiceKey(accountId) : undefined;
     if (!this.#isSignedIn(authorization)) return undefined;
-    const servers = { authEpoch, ...runtimeServersOf(sources, serviceKey, this.#options) };
+    const servers = { authEpoch, ...runtimeServersOf(sources, serviceKey, this.#options.started) };
     if (isDeepStrictEqual(servers, this.#inForce?.servers)) return this.#inForce?.revision;
 
     const stage = proxy.stage(servers.upstreams);

@@ -328,11 +328,17 @@ test('a slow answer of the service brings nothing back that was switched off mea
 });
 
 test('the user’s own servers work without the service, and without what it cannot give', async () => {
-  const { ask, add, agents, service, subscription, connectors } = await start();
-  service.isOnline = false;
-  await add(stdio('files'));
-  expect(codeOf(await ask('get'))).toBe('connector_failed');
+  const { ask, add, agents, service, subscription, connectors, pushed } = await start();
+  service.delay = new Promise(() => {});
+  void ask('get');
+  const { customs } = dataOf(await ask('importCustom', { servers: [stdio('files')] }));
+  await ask('setCustomEnabled', { id: customs[0]!.id, enabled: true });
   await vi.waitFor(() => expect(agents.keys).toEqual(['files']));
+
+  service.isOnline = false;
+  pushed.length = 0;
+  expect(codeOf(await ask('get'))).toBe('connector_failed');
+  expect(pushed).toMatchObject([{ stale: true, builtIns: [], customs: [{ name: 'files', status: 'connected' }] }]);
 
   service.isOnline = true;
   await ask('setBuiltIn', { id: 'mail', enabled: true, expectedRevision: 1 });

@@ -59,8 +59,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
   });
   await proxy.start();
 
-  const startedPlugin = (server: StdioServer) => wrapped(server, wrapperScript);
-  const startedCustom = (server: StdioServer) => {
+  const started = (server: StdioServer) => {
     const env = customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env });
     return wrapped({ ...server, env }, wrapperScript);
   };
@@ -74,8 +73,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     },
     proxy,
     displayNames,
-    startedCustom,
-    startedPlugin,
+    started,
     currentAccountContext,
   });
   const coordinator = new ConnectorCoordinator({
@@ -83,7 +81,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     repository: new ConnectorRepository(folders.userData),
     secrets,
     cliOwned: new CliOwnedConnectorDiscovery({ homeDirectory: folders.home, registry }),
-    tester: new ConnectorConnectionTester({ fetch: upstreamFetch, startedCustom }),
+    tester: new ConnectorConnectionTester({ fetch: upstreamFetch, started }),
     reconciler,
     credentials,
     getPluginContributions,

@@ -1,9 +1,11 @@
+import { Readable } from 'node:stream';
 import type { ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { jsonReply, redirectReply, type Reply } from '#dev/kit/reply.ts';
 import { type ReceivedRequest, startStandIn } from '#dev/kit/stand-in-server.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { McpArtifactProxy, type McpProxyStage } from './mcp-artifact-proxy.ts';
+import { eventsIn } from './mcp-message-rewriting.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 
 const LONG = 'a tool with a name that is much longer than the sixty-four characters of an agent';
@@ -105,6 +107,15 @@ test.each<[string, string, object | string]>([
   const text = typeof answer === 'string' ? answer : JSON.stringify(answer, null, 1);
   const { stage } = await start(() => ({ ...jsonReply(200, null), body: text }));
   expect(await (await ask(stage(), question)).text()).toBe(text);
+});
+
+test('events are found wherever the pieces of a stream end', async () => {
+  const events = ['data: 字\n\n', ': a\r\ndata: b\r\n\r\n', '\n\n', 'data: c\n\r\n', 'data: cut off\n'];
+  const bytes = Buffer.from(events.join(''));
+  for (const size of [1, 2, 3, 5, 100]) {
+    const pieces = Array.from(bytes, (_, place) => bytes.subarray(place * size, (place + 1) * size));
+    expect(await Array.fromAsync(eventsIn(Readable.from(pieces)))).toEqual(events);
+  }
 });
 
 test('only who was given a way may use it, and the server’s keys stay behind it', async () => {

@@ -6,14 +6,14 @@ import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { utf8Length } from '#app-shared/base/text.ts';
+import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
+import { sha256Base64Url } from '../../kit/hash.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import {
-  type AliasedServer,
   AnswerRewriter,
   eventsIn,
   type Materialize,
   trackedRequest,
-  withServersToolName,
 } from './mcp-message-rewriting.ts';
 import {
   createProxyReport,
@@ -45,9 +45,10 @@ export interface McpProxyStage {
   rollback(): void;
 }
 
-interface Route extends AliasedServer {
+interface Route {
   readonly authorization: string;
   readonly upstream: McpUpstream;
+  readonly aliases: McpToolAliases;
 }
 
 const METHODS = ['GET', 'POST', 'DELETE'];
@@ -100,7 +101,8 @@ export class McpArtifactProxy {
     const generation = ++this.#generation;
     const routes = upstreams.map((upstream) => {
       const token = randomToken();
-      const route: Route = { authorization: `Bearer ${randomToken()}`, upstream, toolAliases: new Map() };
+      const aliases = new McpToolAliases(upstream.key, sha256Base64Url);
+      const route: Route = { authorization: `Bearer ${randomToken()}`, upstream, aliases };
       this.#routes.set(token, route);
       return { token, route, url: `${baseUrl}/mcp/${token}` };
     });
@@ -194,7 +196,7 @@ export class McpArtifactProxy {
       const message = request.method === 'POST' ? jsonIn(received) : undefined;
       const tracked = trackedRequest(message);
       const isToolCall = tracked?.method === 'tools/call';
-      const body = isToolCall ? (withServersToolName(message, route) ?? received) : received;
+      const body = isToolCall ? (route.aliases.forServer(message) ?? received) : received;
       const headers = upstreamHeaders(request.headers, route.upstream);
       const session = sessionFields(request, message, headers);
       facts = { ...facts, ...session, requestBodyBytes: utf8Length(received), isToolCall };
@@ -208,7 +210,8 @@ export class McpArtifactProxy {
         signal: abort.signal,
       });
       report(answer.ok ? 'debug' : 'warn', 'forwarded', { ...facts, ...responseFields(request, answer) });
-      await this.#forward(answer, response, tracked && new AnswerRewriter(tracked, route, this.#options.materialize));
+      const rewriter = tracked && new AnswerRewriter(tracked, route.aliases, this.#options.materialize);
+      await this.#forward(answer, response, rewriter);
     } catch (failure) {
       report('error', 'failed', { ...facts, error: describeFailure(failure) });
       if (response.headersSent) response.destroy();

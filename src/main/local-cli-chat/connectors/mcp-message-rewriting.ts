@@ -1,17 +1,11 @@
 /** What the proxy changes in the messages between agents and MCP servers. Whatever it cannot read passes as it came. */
+import type { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { isObject, isText, type JsonObject } from '../../kit/json.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import type { InlineMediaRequest } from '../adapters/unified/local-resources.ts';
-import { buildMcpToolAliases } from './mcp-tool-alias.ts';
 
 /** Saves a picture as a file. Nothing when there is nobody whose file it could be. */
 export type Materialize = (image: InlineMediaRequest) => { absolutePath: string } | undefined;
-
-export interface AliasedServer {
-  readonly upstream: { readonly key: string };
-  /** From the agents' names of the tools to the server's. */
-  toolAliases: ReadonlyMap<string, string>;
-}
 
 /** A request whose answer is looked into. */
 export interface TrackedRequest {
@@ -30,22 +24,14 @@ export function trackedRequest(message: unknown): TrackedRequest | undefined {
   return method === 'tools/call' || method === 'tools/list' ? { id, method } : undefined;
 }
 
-/** Nothing when the tool has no alias. */
-export function withServersToolName(message: unknown, { toolAliases }: AliasedServer): string | undefined {
-  if (!isObject(message) || !isObject(message.params) || !isText(message.params.name)) return undefined;
-  const { params } = message;
-  const name = toolAliases.get(params.name as string);
-  return name === undefined ? undefined : JSON.stringify({ ...message, params: { ...params, name } });
-}
-
 export class AnswerRewriter {
   readonly #request: TrackedRequest;
-  readonly #server: AliasedServer;
+  readonly #aliases: McpToolAliases;
   readonly #materialize: Materialize;
 
-  constructor(request: TrackedRequest, server: AliasedServer, materialize: Materialize) {
+  constructor(request: TrackedRequest, aliases: McpToolAliases, materialize: Materialize) {
     this.#request = request;
-    this.#server = server;
+    this.#aliases = aliases;
     this.#materialize = materialize;
   }
 
@@ -55,7 +41,7 @@ export class AnswerRewriter {
       if (!isObject(message) || message.id !== this.#request.id || 'error' in message) return text;
       if (!isObject(message.result)) return text;
       const isList = this.#request.method === 'tools/list';
-      const result = isList ? this.#withAliases(message.result) : this.#withoutImages(message.result);
+      const result = isList ? this.#aliases.forAgent(message.result) : this.#withoutImages(message.result);
       return result === message.result ? text : JSON.stringify({ ...message, result });
     } catch {
       return text;
@@ -76,19 +62,6 @@ export class AnswerRewriter {
     lines[first] = `data: ${rewritten}`;
     const kept = lines.filter((line, place) => place === first || !isData(line));
     return kept.join(lineEnd) + lineEnd + lineEnd;
-  }
-
-  #withAliases(result: JsonObject): JsonObject {
-    const { tools } = result;
-    if (!Array.isArray(tools)) return result;
-    const names = tools.flatMap((tool) => (isObject(tool) && isText(tool.name) && tool.name ? [tool.name] : []));
-    if (names.length === 0) return result;
-    const { upstream, toolAliases } = this.#server;
-    const { forward, reverse } = buildMcpToolAliases(names, upstream.key, toolAliases);
-    this.#server.toolAliases = reverse;
-    const renamed = (tool: unknown): unknown =>
-      isObject(tool) && isText(tool.name) ? { ...tool, name: forward.get(tool.name) ?? tool.name } : tool;
-    return { ...result, tools: tools.map(renamed) };
   }
 
   #withoutImages(result: JsonObject): JsonObject {
@@ -117,19 +90,20 @@ export class AnswerRewriter {
 /** The events of a stream, each with the blank line that ends it. What is left at the end may lack it. */
 export async function* eventsIn(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder();
+  // A picture is one event of many megabytes: what has been searched is not touched again until the event is whole.
+  const searched: string[] = [];
   let rest = '';
   for await (const chunk of chunks) {
-    const boundary = /\r?\n\r?\n/g;
-    // The beginning has been searched before.
-    boundary.lastIndex = Math.max(0, rest.length - 3);
     rest += decoder.decode(chunk, { stream: true });
     let start = 0;
-    while (boundary.test(rest)) {
-      yield rest.slice(start, boundary.lastIndex);
-      start = boundary.lastIndex;
+    for (const { 0: boundary, index } of rest.matchAll(/\r?\n\r?\n/g)) {
+      yield searched.splice(0).join('') + rest.slice(start, index) + boundary;
+      start = index + boundary.length;
     }
-    rest = rest.slice(start);
+    const mayBeginBoundary = Math.max(start, rest.length - 3);
+    searched.push(rest.slice(start, mayBeginBoundary));
+    rest = rest.slice(mayBeginBoundary);
   }
-  rest += decoder.decode();
+  rest = searched.join('') + rest + decoder.decode();
   if (rest) yield rest;
 }

@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest';
+import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
-import { buildMcpToolAliases } from './mcp-tool-alias.ts';
 import { McpToolDisplayNames } from './mcp-tool-display-names.ts';
 
-const aliasesOf = (names: string[], serverKey = 'm0', previous?: Map<string, string>) => {
-  const { forward, reverse } = buildMcpToolAliases(names, serverKey, previous);
-  for (const [name, alias] of forward) expect(reverse.get(alias)).toBe(name);
-  return [...forward.values()];
+const aliasesOf = (names: string[], aliases = new McpToolAliases('m0', sha256Base64Url)) => {
+  const tools = aliases.forAgent({ tools: names.map((name) => ({ name })) }).tools as { name: string }[];
+  const calls = tools.map((params) => aliases.forServer({ params }) ?? JSON.stringify({ params }));
+  expect(calls).toEqual(names.map((name) => JSON.stringify({ params: { name } })));
+  return tools.map(({ name }) => name);
 };
 const digest = (name: string, length = 8): string => sha256Base64Url(name).slice(0, length);
 
@@ -24,10 +25,11 @@ test.each([
 
 test('every tool has a name of its own, which it keeps', () => {
   const names = [`say_hello_${digest('Say hello!')}`, 'Say hello!'];
-  const { forward, reverse } = buildMcpToolAliases(names, 'm0');
-  expect([...forward.values()]).toEqual([names[0], `say_hello_${digest('Say hello!', 12)}`]);
-  expect(aliasesOf(names.toReversed(), 'm0', reverse).toSorted()).toEqual([...forward.values()].toSorted());
-  expect(() => buildMcpToolAliases(['a'], 'k'.repeat(48))).toThrow('connector_invalid_name');
+  const aliases = new McpToolAliases('m0', sha256Base64Url);
+  const given = aliasesOf(names, aliases);
+  expect(given).toEqual([names[0], `say_hello_${digest('Say hello!', 12)}`]);
+  expect(aliasesOf(['Say hello!'], aliases)).toEqual([given[1]]);
+  expect(() => aliasesOf(['a'], new McpToolAliases('k'.repeat(48), sha256Base64Url))).toThrow('connector_invalid_name');
 });
 
 test('the user sees the connector’s name', () => {

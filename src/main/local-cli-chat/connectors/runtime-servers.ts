@@ -29,17 +29,14 @@ export interface RuntimeServers {
   readonly pluginVersions: readonly string[];
 }
 
-export interface ServerStarters {
-  /** A server of the user's own, with the little that it gets of the host's environment. */
-  startedCustom(server: StdioServer): StartedServer;
-  startedPlugin(server: StdioServer): StartedServer;
-}
+/** How a server is started, with the little that it gets of the host's environment. */
+export type ServerStarter = (server: StdioServer) => StartedServer;
 
 /** Built-in connectors are reached with the service's key; without one they are left out. */
 export function runtimeServersOf(
   sources: ServerSources,
   serviceKey: string | undefined,
-  { startedCustom, startedPlugin }: ServerStarters,
+  started: ServerStarter,
 ): RuntimeServers {
   const allBuiltIns = inOrder(sources.builtIns, ({ id }) => id);
   const plugins = inOrder(sources.plugins, ({ server }) => server.key);
@@ -60,8 +57,8 @@ export function runtimeServersOf(
       ...http.map(({ name: key, url, headers: own }) => ({ key, url, ...(own && { headers: own }) })),
     ],
     programs: [
-      ...stdio.map(({ name: key, ...server }) => startedCustom({ ...server, key })),
-      ...claimedPlugins.map(({ server }) => startedPlugin({ ...server, key: pluginServerKey(server.key) })),
+      ...stdio.map(({ name: key, ...server }) => started({ ...server, key })),
+      ...claimedPlugins.map(({ server }) => started({ ...server, key: pluginServerKey(server.key) })),
     ],
     displayNames: [
       ...builtIns.flatMap((connector) => {

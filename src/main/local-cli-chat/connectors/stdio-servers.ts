@@ -2,7 +2,7 @@
 import type { RuntimeMcpServer } from '../interaction/native-runtime.ts';
 
 export interface StdioServer {
-  /** The name by which the agents know it. */
+  /** The name by which the agents know it. Empty when no agent speaks with it: its tools keep their names. */
   readonly key: string;
   readonly command: string;
   readonly args?: readonly string[];
@@ -11,8 +11,11 @@ export interface StdioServer {
 
 export type StartedServer = Extract<RuntimeMcpServer, { transport: 'stdio' }> & { env: Record<string, string> };
 
-/** A script starts the server the same way on every system; the host's own runtime is always there to run it. */
-export const wrapped = ({ key, command, args = [], env }: StdioServer, script: string): StartedServer => ({
+/**
+ * A script starts the server the same way on every system, with these variables and no others, and gives its tools
+ * names that fit its key. The host's own runtime is always there to run it.
+ */
+export const wrapped = ({ key, command, args = [], env = {} }: StdioServer, script: string): StartedServer => ({
   key,
   transport: 'stdio',
   command: process.execPath,
@@ -21,11 +24,12 @@ export const wrapped = ({ key, command, args = [], env }: StdioServer, script: s
     ...env,
     VARLUNE_INTERNAL_MCP_STDIO_COMMAND: command,
     VARLUNE_INTERNAL_MCP_STDIO_ARGS: JSON.stringify(args),
+    VARLUNE_INTERNAL_MCP_STDIO_VARIABLES: JSON.stringify(Object.keys(env)),
     VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: key,
   },
 });
 
-// ---- What a server of the user's own gets of the host's environment ----
+// ---- What a server gets of the host's environment ----
 
 export interface CustomMcpEnvironmentOptions {
   /** Where the private runtime has its commands. */
