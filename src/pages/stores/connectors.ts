@@ -38,7 +38,6 @@ export const useConnectorsStore = defineStore('connectors', () => {
   const loading = ref(false);
   /** Of the last operation that failed, until news come from the host. */
   const error = shallowRef<UnifiedError | null>(null);
-  const supported = ref(false);
   const changes = shallowReactive(new Map<string, Change>());
   let unsubscribe: (() => void) | undefined;
 
@@ -54,7 +53,6 @@ export const useConnectorsStore = defineStore('connectors', () => {
     if (!account.isCurrent) return null;
     if (!isSignedIn) return fail(authenticationRequiredResult().error);
     const bridge = getConnectorsBridge();
-    supported.value = bridge.supported;
     if (!bridge.supported) return null;
     const answer = await call(bridge.api);
     if (!account.isCurrent) return null;
@@ -66,9 +64,10 @@ export const useConnectorsStore = defineStore('connectors', () => {
     return null;
   }
 
-  /** An equal revision counts too: the answer of a change may come after the news of it. */
+  /** Whether there is an answer. A change is made even when news of a later one has overtaken its answer. */
   function accept(next: ConnectorSnapshot | null): boolean {
-    if (!next || next.revision < (snapshot.value?.revision ?? 0)) return false;
+    if (!next) return false;
+    if (next.revision < (snapshot.value?.revision ?? 0)) return true;
     snapshot.value = next;
     error.value = null;
     for (const [id, { isRunning }] of changes) if (!isRunning) changes.delete(id);
@@ -147,7 +146,6 @@ export const useConnectorsStore = defineStore('connectors', () => {
     snapshot,
     loading,
     error,
-    supported,
     builtIns: computed(() => snapshot.value?.builtIns.map(withChange) ?? []),
     customs: computed(() => snapshot.value?.customs.map(withChange) ?? []),
     toolList,
