@@ -53,11 +53,13 @@ it('asks once more when the first answer is older than the news', async () => {
   expect([getModelCatalog.mock.calls.length, store.snapshot?.catalogRevision]).toEqual([2, 8]);
 });
 
-it('a change succeeds although the news of it came first', async () => {
+it('a change succeeds although news of it, or of later ones, came first', async () => {
   const { store, push, createCustomProvider } = open(4);
   await store.initialize();
   await push(5);
   expect(await store.createProvider(provider)).toBe(true);
+  await push(6);
+  expect([await store.createProvider(provider), store.snapshot?.catalogRevision]).toEqual([true, 6]);
   createCustomProvider.mockResolvedValue(errorResult('provider_conflict'));
   expect([await store.createProvider(provider), store.error?.code]).toEqual([false, 'provider_conflict']);
 });

@@ -59,11 +59,10 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
     return answer.ok ? answer.data : null;
   }
 
-  /** An equal revision counts too: the answer of a change may come after the news of it. */
+  /** Whether there is an answer. News of later changes may have overtaken it: sessions follow a deletion with theirs. */
   function accept(next: ModelCatalogSnapshot | null): boolean {
-    if (!next || next.catalogRevision < heldRevision()) return false;
-    snapshot.value = next;
-    return true;
+    if (next && next.catalogRevision >= heldRevision()) snapshot.value = next;
+    return next !== null;
   }
 
   const change = async (call: (api: ModelSettingsBridge) => Promise<ResultEnvelope<ModelCatalogSnapshot>>) =>

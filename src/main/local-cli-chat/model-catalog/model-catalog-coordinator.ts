@@ -110,7 +110,7 @@ export class ModelCatalogCoordinator {
     connection: ProviderConnection,
   ): Promise<ModelCatalogSnapshot> {
     const encryptedApiKey = await this.#encrypt(apiKey);
-    return this.#change(caller, (draft, now) => edits.addProvider(draft, provider, connection, encryptedApiKey, now));
+    return this.#change(caller, (draft, now) => edits.addProvider(draft, this.#withOwnLimits(provider), connection, encryptedApiKey, now));
   }
 
   /** Without a connection the stored one stays, whatever the base URL says. */
@@ -121,7 +121,7 @@ export class ModelCatalogCoordinator {
   ): Promise<ModelCatalogSnapshot> {
     const encryptedApiKey = apiKey === undefined ? undefined : await this.#encrypt(apiKey);
     return this.#change(caller, (draft, now) =>
-      edits.changeProvider(draft, provider, connection, encryptedApiKey, now),
+      edits.changeProvider(draft, this.#withOwnLimits(provider), connection, encryptedApiKey, now),
     );
   }
 
@@ -229,6 +229,15 @@ export class ModelCatalogCoordinator {
   }
 
   // ---- Helpers ----
+
+  /** A form sends back the limits that it has shown. What the service knows anyway follows the service. */
+  #withOwnLimits<Provider extends edits.ProviderChange>(provider: Provider): Provider {
+    const models = provider.models.map(({ maximumOutputTokens, ...model }) => {
+      const isKnown = maximumOutputTokens === limitsOf(this.#official, model.modelId).maximumOutputTokens;
+      return isKnown ? model : { ...model, maximumOutputTokens };
+    });
+    return { ...provider, models };
+  }
 
   async #change(
     caller: CatalogCaller,

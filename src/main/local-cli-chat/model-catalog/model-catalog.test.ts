@@ -250,6 +250,20 @@ describe('the user’s providers', () => {
     expect(await catalog.findSessionSelection('ada', SESSION)).toMatchObject({ modelId: 'c' });
   });
 
+  test('have as limits of their own only those that differ from the service’s', async () => {
+    const { catalog } = await start();
+    const limit = (maximumOutputTokens: number) =>
+      catalog.replaceOfficial(ADA, [], [{ ...specification('a', 1000, ['b']), maximumOutputTokens }]);
+    await limit(100);
+    const models = [
+      { modelId: 'b', displayName: 'b', maximumOutputTokens: 50 },
+      { modelId: 'a', displayName: 'a', maximumOutputTokens: 100 },
+    ];
+    await catalog.createProvider(ADA, { ...own('Mine'), models }, connection);
+    const { suppliers } = await limit(200);
+    expect(suppliers[0]?.models.map(({ maximumOutputTokens }) => maximumOutputTokens)).toEqual([50, 200]);
+  });
+
   test('take the choices of their sessions along when a model is renamed or deleted', async () => {
     const { catalog, providerId, supplierId } = await withProvider('Mine', 'a');
     const fork = { ...SESSION, nativeSessionId: 's2' };

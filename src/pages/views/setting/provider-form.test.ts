@@ -50,10 +50,10 @@ async function open(provider?: CatalogSupplier) {
   await useModelProvidersStore().initialize();
   const scope = effectScope();
   onTestFinished(() => scope.stop());
-  const form = scope.run(() => useProviderForm(provider))!;
+  const form: ReturnType<typeof useProviderForm> = scope.run(() => useProviderForm(provider, (rows) => void (form.rows.value = rows)))!;
   const discover = async (...models: DiscoveredModel[]) => {
     found = models;
-    await form.discoverModels((rows) => (form.rows.value = rows));
+    await form.discoverModels();
     return form.rows.value.map(({ modelId, enabled }) => (enabled ? modelId : `(${modelId})`));
   };
   const lastToast = () => useUiFeedbackStore().toasts.at(-1)?.message;
@@ -68,6 +68,22 @@ it('finds the models of a stored provider without its key leaving the host', asy
   form.apiKey = 'new';
   await discover(model('old'));
   expect(host.discoverCustomProviderModels).toHaveBeenLastCalledWith({ baseUrl, providerId: 'id', apiKey: 'new' });
+});
+
+it('tries a key when the user pauses, but never on an address that is being typed', async () => {
+  const { host, form } = await open(stored);
+  vi.useFakeTimers();
+  const type = async (field: 'apiKey' | 'baseUrl', text: string, pause: number) => {
+    form[field] = text;
+    await vi.advanceTimersByTimeAsync(pause);
+  };
+  await type('apiKey', 'ne', 200);
+  await type('apiKey', 'new', 300);
+  await type('apiKey', 'newer', 200);
+  await type('baseUrl', 'https://models.ex', 5000);
+  expect(host.discoverCustomProviderModels.mock.calls).toEqual([
+    [{ baseUrl: 'https://models.example', providerId: 'id', apiKey: 'new' }],
+  ]);
 });
 
 it('keeps what the user did to the list of models', async () => {
@@ -104,7 +120,7 @@ it('stores only what the user chose', async () => {
     baseUrl: 'https://models.example',
     protocolSelection: 'anthropic_messages',
     models: [
-      { modelId: 'old', displayName: 'old' },
+      { modelId: 'old', displayName: 'old', maximumOutputTokens: 64_000 },
       { modelId: 'wide', displayName: 'wide', maximumContextWindowTokens: 300_000, maximumOutputTokens: 8000 },
     ],
   });

@@ -1,4 +1,5 @@
-import { computed, onScopeDispose, reactive, ref } from 'vue';
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue';
+import { systemClock } from '#app-shared/base/clock.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { CatalogSupplier, ProtocolSelection } from '#shared-types/model-catalog.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
@@ -16,8 +17,13 @@ import {
   type ProviderModelRow,
 } from './provider-models.ts';
 
-/** What the user fills in for a new provider, or changes of a stored one. Lives as long as its dialog. */
-export function useProviderForm(provider: CatalogSupplier | undefined) {
+const typingPause = 300;
+
+/**
+ * What the user fills in for a new provider, or changes of a stored one. Lives as long as its dialog. `adopt` takes
+ * the rows that come of asking the provider for its models.
+ */
+export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (next: ProviderModelRow[]) => void) {
   const { t } = useTranslation();
   const store = useModelProvidersStore();
   const providerId = provider?.providerId;
@@ -54,8 +60,12 @@ export function useProviderForm(provider: CatalogSupplier | undefined) {
   const tellFailure = (otherwise: string): void =>
     void uiToast.error(store.error ? providerErrorText(store.error, t) : otherwise);
 
-  /** Asks the provider for its models. `adopt` takes the rows that come of it. */
-  async function discoverModels(adopt: (next: ProviderModelRow[]) => void): Promise<void> {
+  // A new key is tried as soon as the user pauses, but never on an address that is still being typed.
+  watch([() => form.apiKey, () => form.baseUrl], ([apiKey], [formerKey], onCleanup) => {
+    if (apiKey !== formerKey) onCleanup(systemClock.after(typingPause, () => void discoverModels()));
+  });
+
+  async function discoverModels(): Promise<void> {
     const asked = access.value;
     if (!asked) return;
     const discovery = latestDiscovery.renew();
@@ -90,7 +100,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined) {
       uiToast.warn(t('modelProviders.validation.required'));
       return false;
     }
-    const models = chosen.map((row) => modelInputOf(row, officialModel(row.modelId)));
+    const models = chosen.map(modelInputOf);
     const input = { name, baseUrl, protocolSelection, models };
     const isSaved = providerId
       ? await store.updateProvider({ providerId, ...input, ...(apiKey && { apiKey }) })

@@ -15,8 +15,6 @@ export interface ProviderModelRow {
   outputLimit: string;
 }
 
-type Limits = Pick<DiscoveredModel, 'maximumContextWindowTokens' | 'maximumOutputTokens'>;
-
 const defaultWindow = 200_000;
 let lastRowId = 0;
 
@@ -81,15 +79,13 @@ export const hasWindowFault = ({ enabled, hasOwnWindow, contextWindow }: Provide
 export const hasOutputFault = ({ enabled, outputLimit }: ProviderModelRow): boolean =>
   enabled && outputLimit !== '' && !isLimit(outputLimit);
 
-/** What is known of a model anyway is not stored as the user's own choice. */
-export function modelInputOf(row: ProviderModelRow, official: Limits | undefined): ProviderModelInput {
+export function modelInputOf(row: ProviderModelRow): ProviderModelInput {
   const { modelId, displayName, hasOwnWindow, contextWindow, outputLimit } = row;
-  const hasOwnLimit = outputLimit !== '' && Number(outputLimit) !== official?.maximumOutputTokens;
   return {
     modelId,
     displayName: displayName || modelId,
     ...(hasOwnWindow && { maximumContextWindowTokens: Number(contextWindow) }),
-    ...(hasOwnLimit && { maximumOutputTokens: Number(outputLimit) }),
+    ...(outputLimit !== '' && { maximumOutputTokens: Number(outputLimit) }),
   };
 }
 

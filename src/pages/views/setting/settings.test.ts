@@ -1,10 +1,13 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { effectScope } from 'vue';
+import { createApp, effectScope, nextTick } from 'vue';
 import type { SupportBundleAcceptance, SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
+import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUpdateStore } from '#pages/stores/update.ts';
+import AboutView from './AboutView.vue';
 import { createDeveloperToolsGesture } from './developer-tools-gesture.ts';
 import { createCachedCheck, withPlainVersion } from './runtime-programs.ts';
 import { useSupportBundle } from './support-bundle.ts';
@@ -93,4 +96,57 @@ it('a report that was refused can be sent again, and only its own news counts', 
   expect(progress.value?.progressPercent).toBe(40);
   tell({ requestId, status: 'completed', bundleId: 'b' });
   expect([isBusy.value, progress.value]).toEqual([false, null]);
+});
+
+function startUpdates() {
+  startTestPage();
+  let tell = (_state: UpdateState): void => {};
+  const deeds: string[] = [];
+  const doing = (deed: string) => async () => (deeds.push(deed), createInitialUpdateState());
+  setPlatformAdapter({
+    getAppVersion: async () => '1.0.0',
+    getUpdateState: async () => createInitialUpdateState(),
+    onUpdateStateChanged: (listener: typeof tell) => (tell = listener),
+    checkForUpdate: doing('check'),
+    retryUpdateDownload: doing('download'),
+    installUpdate: doing('install'),
+  } as unknown as PlatformAdapter);
+  const update = useUpdateStore();
+  return { update, deeds, push: (state: Partial<UpdateState>) => tell({ ...createInitialUpdateState(), ...state }) };
+}
+
+it.each<[Partial<UpdateState>, string, RegExp, string[]]>([
+  [{ checkOutcome: 'check_failed' }, 'Check for Updates', /^Update check failed$/, ['check']],
+  [{ status: 'checking' }, 'Checking for updates…', /^$/, []],
+  [{ status: 'downloading', progressPercent: 42 }, 'Downloading update…', /42%$/, ['check']],
+  [{ status: 'retry_wait', nextRetryAt: '2026-01-31T08:15:00Z' }, 'Retry Download', /at \d+:\d\d/, ['download']],
+  [{ status: 'failed', errorMessage: 'No space' }, 'Retry Download', /^No space$/, ['download']],
+  [{ status: 'ready' }, 'Restart Now', /^Update downloaded/, ['install']],
+  [{ status: 'ready', errorMessage: 'No installer' }, 'Restart Now', /^No installer$/, ['install']],
+])('in the state %j the update button says "%s"', async (state, words, result, expected) => {
+  const { deeds, push } = startUpdates();
+  const page = document.createElement('div');
+  const app = createApp(AboutView);
+  app.mount(page);
+  onTestFinished(() => app.unmount());
+  push(state);
+  await nextTick();
+  const button = page.querySelector('button')!;
+  expect(page.querySelector('p[role=status]')?.textContent.trim() ?? '').toMatch(result);
+  expect(button.textContent.trim()).toBe(words);
+  button.click();
+  expect(deeds).toEqual(expected);
+});
+
+it('an update that was put off asks again only for another version, and one that must be never asks so', () => {
+  const { update, push } = startUpdates();
+  const prompts = (latestVersion: string, isMandatory = false) => {
+    push({ status: 'ready', updateInfo: { latestVersion, isMandatory } as UpdateState['updateInfo'] });
+    return [update.shouldShowOptionalPrompt, update.shouldShowMandatoryPrompt];
+  };
+  expect(prompts('2')).toEqual([true, false]);
+  update.dismissOptionalPrompt();
+  expect(prompts('2')).toEqual([false, false]);
+  expect(prompts('3')).toEqual([true, false]);
+  expect(prompts('4', true)).toEqual([false, true]);
 });
