@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
 import type { ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -5,6 +6,7 @@ import { jsonReply, redirectReply, type Reply } from '#dev/kit/reply.ts';
 import { type ReceivedRequest, startStandIn } from '#dev/kit/stand-in-server.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { McpArtifactProxy, type McpProxyStage } from './mcp-artifact-proxy.ts';
+import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { eventsIn } from './mcp-message-rewriting.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 
@@ -21,7 +23,9 @@ type Answer = (request: ReceivedRequest, response: ServerResponse) => Reply | vo
 async function start(answer: Answer = ({ body }) => jsonReply(200, resultOf(body as Message))) {
   const server = await startStandIn({ answer });
   const reports: DiagnosticRecord[] = [];
+  const clock = new ManualClock();
   const proxy = new McpArtifactProxy({
+    clock,
     fetchImplementation: createUpstreamFetch(undefined),
     materialize: ({ data, name }) =>
       String(Buffer.from(data)) === 'picture' ? { absolutePath: `/images/${name}` } : undefined,
@@ -34,7 +38,7 @@ async function start(answer: Answer = ({ body }) => jsonReply(200, resultOf(body
   });
   const upstream = { key: 'notes', url: `${server.origin}/mcp?key=hidden`, headers: { 'x-key': 'secret' } };
   const stage = () => proxy.stage([upstream]);
-  return { proxy, server, upstream, stage, reports };
+  return { proxy, server, upstream, stage, reports, clock };
 }
 
 /** What an MCP server answers that has the tool with the long name, and one that draws. */
@@ -107,6 +111,23 @@ test.each<[string, string, object | string]>([
   const text = typeof answer === 'string' ? answer : JSON.stringify(answer, null, 1);
   const { stage } = await start(() => ({ ...jsonReply(200, null), body: text }));
   expect(await (await ask(stage(), question)).text()).toBe(text);
+});
+
+test('a silent stream shows signs of life, but never in the middle of an event', async () => {
+  const opened = Promise.withResolvers<ServerResponse>();
+  const { stage, clock } = await start((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: one\n\ndata: t');
+    opened.resolve(response);
+  });
+  const reader = (await ask(stage())).body!.pipeThrough(new TextDecoderStream()).getReader();
+  const next = async () => (await reader.read()).value;
+  expect(await next()).toBe('data: one\n\n');
+  for (const _ of [1, 2]) {
+    await clock.advance(30_000);
+    expect(await next()).toBe(': still there\n\n');
+  }
+  (await opened.promise).end('wo\n\n');
+  expect([await next(), await next()]).toEqual(['data: two\n\n', undefined]);
 });
 
 test('events are found wherever the pieces of a stream end', async () => {

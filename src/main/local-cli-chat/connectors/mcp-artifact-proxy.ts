@@ -4,7 +4,7 @@ import type { AddressInfo, Socket } from 'node:net';
 import { Readable } from 'node:stream';
 import { text } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { systemClock } from '#app-shared/base/clock.ts';
+import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { utf8Length } from '#app-shared/base/text.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
@@ -28,6 +28,7 @@ export interface McpArtifactProxyOptions {
   readonly fetchImplementation: typeof fetch;
   readonly materialize: Materialize;
   readonly onDiagnostic: (event: DiagnosticRecord) => void;
+  readonly clock?: Clock;
 }
 
 export interface McpUpstream {
@@ -57,6 +58,9 @@ const HOP_BY_HOP = new Set(
     ' ',
   ),
 );
+
+/** Claude Code gives up a stream that is silent for six minutes, and with it every tool call on that server. */
+const SIGN_OF_LIFE_MS = 30_000;
 
 const randomToken = (): string => randomBytes(24).toString('base64url');
 
@@ -230,9 +234,24 @@ export class McpArtifactProxy {
     const type = answer.headers.get('content-type') ?? '';
     if (rewriter && type.includes('application/json')) {
       response.end(rewriter.rewriteJson(await text(body)));
-    } else if (rewriter && type.includes('text/event-stream')) {
-      await pipeline(body, (chunks) => rewrittenEvents(chunks, rewriter), response);
+    } else if (type.includes('text/event-stream')) {
+      await pipeline(body, (chunks) => this.#events(chunks, response, rewriter), response);
     } else await pipeline(body, response);
+  }
+
+  /** Only whole events go out, so that a comment can stand between any two writes. */
+  async *#events(chunks: AsyncIterable<Uint8Array>, response: ServerResponse, rewriter: AnswerRewriter | undefined) {
+    const { clock = systemClock } = this.#options;
+    const showLife = (): void => {
+      response.write(': still there\n\n');
+      stop = clock.after(SIGN_OF_LIFE_MS, showLife);
+    };
+    let stop = clock.after(SIGN_OF_LIFE_MS, showLife);
+    try {
+      for await (const event of eventsIn(chunks)) yield rewriter?.rewriteEvent(event) ?? event;
+    } finally {
+      stop();
+    }
   }
 
   #observe(server: Server): void {
@@ -252,10 +271,6 @@ export class McpArtifactProxy {
       socket.destroy();
     });
   }
-}
-
-async function* rewrittenEvents(chunks: AsyncIterable<Uint8Array>, rewriter: AnswerRewriter): AsyncGenerator<string> {
-  for await (const event of eventsIn(chunks)) yield rewriter.rewriteEvent(event);
 }
 
 function isSameSecret(given: string | undefined, expected: string): boolean {
