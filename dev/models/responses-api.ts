@@ -145,8 +145,11 @@ function itemOf(part: Part, call_id: string, tools: OfferedTools) {
       summary: [{ type: 'summary_text', text: part.text }],
       encrypted_content: 'ZmFrZQ==',
     };
-  const { name, input } = part;
-  const common = { call_id, name, namespace: tools.get(name)?.namespace, status: 'completed' };
+  const { input } = part;
+  // Codex does not list the tools of MCP servers before it is asked for them, and wants the server apart.
+  const [, namespace = tools.get(part.name)?.namespace, name = part.name] =
+    (tools.has(part.name) ? null : /^(mcp__.+?)__(.+)$/.exec(part.name)) ?? [];
+  const common = { call_id, name, namespace, status: 'completed' };
   return typeof input === 'string'
     ? { type: 'custom_tool_call' as const, id: newId('ctc'), ...common, input }
     : { type: 'function_call' as const, id: newId('fc'), ...common, arguments: JSON.stringify(input) };

@@ -1,12 +1,11 @@
 import type { ServerResponse } from 'node:http';
 import { Readable } from 'node:stream';
-import type { ServerResponse } from 'node:http';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { jsonReply, redirectReply, type Reply } from '#dev/kit/reply.ts';
 import { type ReceivedRequest, startStandIn } from '#dev/kit/stand-in-server.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { McpArtifactProxy, type McpProxyStage } from './mcp-artifact-proxy.ts';
-import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { eventsIn } from './mcp-message-rewriting.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 

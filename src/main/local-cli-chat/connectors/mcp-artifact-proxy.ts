@@ -9,12 +9,7 @@ import { utf8Length } from '#app-shared/base/text.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
-import {
-  AnswerRewriter,
-  eventsIn,
-  type Materialize,
-  trackedRequest,
-} from './mcp-message-rewriting.ts';
+import { AnswerRewriter, eventsIn, type Materialize, trackedRequest } from './mcp-message-rewriting.ts';
 import {
   createProxyReport,
   describeFailure,

@@ -110,7 +110,9 @@ export class ModelCatalogCoordinator {
     connection: ProviderConnection,
   ): Promise<ModelCatalogSnapshot> {
     const encryptedApiKey = await this.#encrypt(apiKey);
-    return this.#change(caller, (draft, now) => edits.addProvider(draft, this.#withOwnLimits(provider), connection, encryptedApiKey, now));
+    return this.#change(caller, (draft, now) =>
+      edits.addProvider(draft, this.#withOwnLimits(provider), connection, encryptedApiKey, now),
+    );
   }
 
   /** Without a connection the stored one stays, whatever the base URL says. */

@@ -139,7 +139,10 @@ it('servers of one name make one row', () => {
 
 it.each<[object, object | undefined]>([
   [{ a: { url: 'u', command: 'c', type: 'http' } }, [{ transport: 'http', name: 'a', url: 'u' }]],
-  [{ a: { url: 1, command: 'c', env: { K: 'v' } } }, [{ transport: 'stdio', name: 'a', command: 'c', env: { K: 'v' } }]],
+  [
+    { a: { url: 1, command: 'c', env: { K: 'v' } } },
+    [{ transport: 'stdio', name: 'a', command: 'c', env: { K: 'v' } }],
+  ],
   [{}, []],
   [[], undefined],
   [{ 'a b': { command: 'c' } }, undefined],

@@ -50,7 +50,9 @@ async function open(provider?: CatalogSupplier) {
   await useModelProvidersStore().initialize();
   const scope = effectScope();
   onTestFinished(() => scope.stop());
-  const form: ReturnType<typeof useProviderForm> = scope.run(() => useProviderForm(provider, (rows) => void (form.rows.value = rows)))!;
+  const form: ReturnType<typeof useProviderForm> = scope.run(() =>
+    useProviderForm(provider, (rows) => void (form.rows.value = rows)),
+  )!;
   const discover = async (...models: DiscoveredModel[]) => {
     found = models;
     await form.discoverModels();
