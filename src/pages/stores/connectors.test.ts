@@ -56,6 +56,16 @@ it('a failure stays on its connector until news come', async () => {
   expect([...shown(), host.setCustomEnabled.mock.calls]).toEqual(['failed', 'authentication_required', []]);
 });
 
+it('after a start without the service it is asked until it answers', async () => {
+  const { host } = startConnectorsHost(snapshotOf(1));
+  vi.useFakeTimers();
+  const gone = errorResult('connector_failed');
+  host.getSnapshot.mockResolvedValueOnce(gone).mockResolvedValueOnce(gone).mockResolvedValueOnce(gone);
+  await useConnectorsStore().start();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(host.getSnapshot).toHaveBeenCalledTimes(4);
+});
+
 it('shows the tools that were asked for last', async () => {
   const { store } = await open();
   expect(await Promise.all([store.loadTools('a'), store.loadTools('b')])).toEqual([false, true]);

@@ -16,6 +16,7 @@ import {
 import type { ConnectorsBridge } from '#shared-types/page-bridge.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { startPolling } from '#pages/kit/poller.ts';
 import { getConnectorsBridge } from './connectors-bridge.ts';
 
 interface SignInOptions {
@@ -31,6 +32,7 @@ interface Change {
   readonly isRunning: boolean;
 }
 const failedChange: Change = { status: 'failed', isRunning: false };
+const retryInterval = 20_000;
 
 /** The connectors as the host knows them. Only the host changes them. */
 export const useConnectorsStore = defineStore('connectors', () => {
@@ -83,6 +85,13 @@ export const useConnectorsStore = defineStore('connectors', () => {
     }, options);
     if (account.isCurrent) loading.value = false;
     return accept(next);
+  }
+
+  /** After a start without the service the agents lack its connectors until the host has asked again. */
+  async function start(): Promise<void> {
+    const account = accountTicket();
+    if ((await load()) || !account.isCurrent || !unsubscribe) return;
+    startPolling(async () => (await getConnectorsBridge().api.getSnapshot()).ok, { interval: retryInterval });
   }
 
   const change = async (call: ConnectorsCall<ConnectorSnapshot>): Promise<boolean> => accept(await ask(call));
@@ -152,6 +161,7 @@ export const useConnectorsStore = defineStore('connectors', () => {
     toolListLoading,
     toolListError,
 
+    start,
     initialize: load,
     setBuiltIn,
     getCustom: (id: string): Promise<CustomConnectorEditView | null> => ask((api) => api.getCustom({ id })),

@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest';
+import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { getPlatformAdapter, setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
 import { synchronizeOfficialModelCatalog as synchronize, useModelDefinitions } from './official-models.ts';
+import { useUiFeedbackStore } from './ui-feedback.ts';
 
 const model = (modelId: string, more: object = {}) => ({
   vendorType: 'claude_code',
@@ -98,4 +100,11 @@ it('keeps the windows of the models when the service does not tell them', async 
   expect(windows().specifications).toHaveLength(1);
   await synchronize('b', 1);
   expect(windows().specifications).toEqual([]);
+});
+
+it('tells the user once that his providers cannot be read', async () => {
+  const { replaceServerModelCatalog } = open();
+  replaceServerModelCatalog.mockResolvedValue(errorResult('model_catalog_unavailable'));
+  expect([await synchronize('ada', 1), await synchronize('ada', 1, true)]).toEqual([false, false]);
+  expect(useUiFeedbackStore().toasts).toMatchObject([{ message: expect.stringContaining('cannot be read') }]);
 });

@@ -8,7 +8,9 @@ import {
 } from '#shared-types/model-catalog.ts';
 import { apiClient, serverContentUrl } from '#pages/client/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { translate } from '#pages/messages/locale.ts';
 import { getModelSettingsBridge } from './model-settings-bridge.ts';
+import { uiToast } from './ui-feedback.ts';
 
 export interface ServiceModelDefinition {
   readonly vendorType: string;
@@ -60,6 +62,8 @@ let latest: Reading | undefined;
 let served: SignIn | null = null;
 /** Without them every model would fall back to a small context window, and running agents would have to start anew. */
 let knownSpecifications: readonly ServiceModelSpecification[] = [];
+let hasToldOfDamage = false;
+const damageNoticeDuration = 15_000;
 
 const isSame = (one: SignIn | null | undefined, other: SignIn): boolean =>
   one?.accountId === other.accountId && one.authenticationGeneration === other.authenticationGeneration;
@@ -95,6 +99,7 @@ export function useModelDefinitions() {
 onAccountEnd(() => {
   latest = undefined;
   served = null;
+  hasToldOfDamage = false;
   knownSpecifications = [];
 });
 
@@ -144,7 +149,13 @@ async function handOver(models: readonly ServiceModelDefinition[]): Promise<bool
     models: models.flatMap((model) => replaceableModels(officialModelOf(model))),
     specifications: knownSpecifications.flatMap((specification) => replaceableSpecifications(specification)),
   };
-  return (await api.replaceServerModelCatalog(catalog)).ok;
+  const answer = await api.replaceServerModelCatalog(catalog);
+  // This is the first look at the stored providers. The host tells only once that it has set a damaged file aside.
+  if (!answer.ok && answer.error.code === 'model_catalog_unavailable' && !hasToldOfDamage) {
+    hasToldOfDamage = true;
+    uiToast.error(translate('modelProviders.errors.model_catalog_unavailable'), { duration: damageNoticeDuration });
+  }
+  return answer.ok;
 }
 
 // The host refuses a whole catalog for one record out of bounds, so such a record is left out here.

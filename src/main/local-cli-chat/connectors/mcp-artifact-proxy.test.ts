@@ -121,7 +121,7 @@ test('a silent stream shows signs of life, but never in the middle of an event',
   const reader = (await ask(stage())).body!.pipeThrough(new TextDecoderStream()).getReader();
   const next = async () => (await reader.read()).value;
   expect(await next()).toBe('data: one\n\n');
-  for (const _ of [1, 2]) {
+  for (let sign = 0; sign < 2; sign++) {
     await clock.advance(30_000);
     expect(await next()).toBe(': still there\n\n');
   }
