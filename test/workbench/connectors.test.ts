@@ -7,12 +7,14 @@ import { storeCodexSession } from './stored-codex-session.ts';
 /* Real agents and real MCP servers. Each test goes on where the one before has ended. */
 
 const ALIAS = `${LONG_NAME.slice(0, 44)}_${sha256Base64Url(LONG_NAME).slice(0, 8)}`;
-const ANSWERS = ['The site answers.', 'The program has OWN_KEY.'];
+const ANSWERS = ['The errand is done.', 'The site answers.', 'The program has OWN_KEY.'];
 const PATIENT = { timeout: 30_000 };
 
 let desk: Desk;
 let site: Awaited<ReturnType<typeof serveOverHttp>>;
-const errand = { begun: Promise.withResolvers<void>(), done: Promise.withResolvers<string>() };
+/** A tool call that lasts until the test ends it. */
+const newErrand = () => ({ begun: Promise.withResolvers<void>(), done: Promise.withResolvers<string>() });
+let errand = newErrand();
 
 beforeAll(async () => {
   site = await serveOverHttp({
@@ -55,15 +57,14 @@ async function allowEverything(): Promise<void> {
 const lastQuestion = (): string =>
   JSON.stringify(desk.surroundings.models.requests.findLast(({ body }) => Object(body).tools?.length)?.body);
 
-test('Claude Code calls tools with long names, and a turn keeps its tools when a connector is switched on', async () => {
+/** A turn calls the tools with the long names after a connector was switched on; the next one has that too. */
+async function switchOnDuringTurn(session: string, alias: string): Promise<void> {
   const { workbench } = desk;
-  await allowEverything();
-  await addServers();
-  await workbench.startNewChat();
+  errand = newErrand();
   await workbench.send(
     'tool: mcp__site__errand',
-    `tool: mcp__site__${ALIAS}`,
-    `tool: mcp__disk__${ALIAS}`,
+    `tool: mcp__site__${alias}`,
+    `tool: mcp__disk__${alias}`,
     'say: One.',
   );
   await errand.begun.promise;
@@ -72,14 +73,21 @@ test('Claude Code calls tools with long names, and a turn keeps its tools when a
   await workbench.part('connectorBuiltInCard-connect-button').first().click();
   await workbench.part('connectorBuiltInCard-disconnect-button').waitFor();
   errand.done.resolve('The errand is done.');
-  await workbench.session('mcp__site__errand').click();
+  await workbench.session(session).click();
   await workbench.waitForAnswer('One.');
-  for (const answer of ['The errand is done.', ...ANSWERS]) expect(lastQuestion()).toContain(answer);
-  expect(lastQuestion()).not.toContain('mcp__reddit');
+  for (const answer of ANSWERS) expect(lastQuestion()).toContain(answer);
+  expect(lastQuestion()).not.toContain('reddit');
 
   await workbench.send('tool: mcp__reddit__search_posts {"query":"tea"}', 'say: Two.');
   await workbench.waitForAnswer('Two.');
   expect(lastQuestion()).toContain('What I wish I had known about tea');
+}
+
+test('Claude Code calls tools with long names, and a turn keeps its tools when a connector is switched on', async () => {
+  await allowEverything();
+  await addServers();
+  await desk.workbench.startNewChat();
+  await switchOnDuringTurn('mcp__site__errand', ALIAS);
 });
 
 test('the next account has none of these servers', async () => {
@@ -97,7 +105,7 @@ test('the next account has none of these servers', async () => {
   expect(lastQuestion()).not.toMatch(/mcp__(site|disk|reddit)/);
 });
 
-test('Codex calls tools with long names', async () => {
+test('Codex does as Claude Code does', async () => {
   const { workbench } = desk;
   await addServers();
   await desk.page.getByRole('button', { name: 'project', exact: true }).click();
@@ -105,8 +113,5 @@ test('Codex calls tools with long names', async () => {
   await workbench.waitForAnswer('Stored.');
   await allowEverything();
   // Codex writes every hyphen of a name as an underscore.
-  const alias = ALIAS.replaceAll('-', '_');
-  await workbench.send(`tool: mcp__site__${alias}`, `tool: mcp__disk__${alias}`, 'say: Four.');
-  await workbench.waitForAnswer('Four.');
-  for (const answer of ANSWERS) expect(lastQuestion()).toContain(answer);
+  await switchOnDuringTurn('say: Stored.', ALIAS.replaceAll('-', '_'));
 });
