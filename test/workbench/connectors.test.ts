@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { sha256Base64Url } from '#main/kit/hash.ts';
 import { Desk } from './desk.ts';
@@ -8,6 +9,7 @@ import { storeCodexSession } from './stored-codex-session.ts';
 
 const ALIAS = `${LONG_NAME.slice(0, 44)}_${sha256Base64Url(LONG_NAME).slice(0, 8)}`;
 const ANSWERS = ['The errand is done.', 'The site answers.', 'The program has OWN_KEY.'];
+const SECRET = 'secret-of-the-disk';
 const PATIENT = { timeout: 30_000 };
 
 let desk: Desk;
@@ -33,7 +35,7 @@ const openPlugins = () => desk.page.getByRole('button', { name: 'Plugins', exact
 
 async function addServers(): Promise<void> {
   const { page, workbench } = desk;
-  const disk = { command: 'node', args: [serverProgram], env: { OWN_KEY: 'of the server' } };
+  const disk = { command: 'node', args: [serverProgram], env: { OWN_KEY: SECRET } };
   await openPlugins();
   await page.getByText('Custom plugins', { exact: true }).click();
   await workbench.part('localCliPluginContent-add-button').click();
@@ -114,4 +116,9 @@ test('Codex does as Claude Code does', async () => {
   await allowEverything();
   // Codex writes every hyphen of a name as an underscore.
   await switchOnDuringTurn('say: Stored.', ALIAS.replaceAll('-', '_'));
+});
+
+test('nobody has written a server’s secret down', () => {
+  const search = ['-rlsF', '--exclude-dir=managed-cli', '--exclude-dir=node', SECRET, desk.profile];
+  expect(spawnSync('grep', search, { encoding: 'utf8' }).stdout).toBe('');
 });

@@ -134,7 +134,7 @@ test('events are found wherever the pieces of a stream end', async () => {
   const bytes = Buffer.from(events.join(''));
   for (const size of [1, 2, 3, 5, 100]) {
     const pieces = Array.from(bytes, (_, place) => bytes.subarray(place * size, (place + 1) * size));
-    expect(await Array.fromAsync(eventsIn(Readable.from(pieces)))).toEqual(events);
+    expect(await Readable.from(eventsIn(Readable.from(pieces))).toArray()).toEqual(events);
   }
 });
 
