@@ -111,6 +111,7 @@ test('of all that a turn did to files its outcome is told', () => {
     changes({ changeType: 'moved', resource: file('new.ts'), previousResource: file('old.ts') }),
     changes({ changeType: 'modified', resource: file('b.ts'), diff: '--- a/b.ts\n+++ b/b.ts\n-x\n+++\n+y\r\n z' }),
     changes({ changeType: 'overwritten', resource: file('a.ts') }),
+    changes({ changeType: 'modified', resource: file('b.ts'), diff: '-z\n+w' }),
   ];
   const registered = (path: string): ProductResource => ({
     readOnly: true,
@@ -129,7 +130,7 @@ test('of all that a turn did to files its outcome is told', () => {
   );
   expect(shown.map(({ change, added, removed }) => [change.resource.resourceId, added, removed])).toEqual([
     ['a.ts', 7, 5],
-    ['b.ts', 2, 1],
+    ['b.ts', 3, 2],
     ['product:/work/report.md', 0, 0],
   ]);
 });

@@ -173,7 +173,7 @@ export function turnFileChanges(
   products: readonly ProductResource[] = [],
   workingDirectory?: string,
 ): TurnFileChange[] {
-  const changes = new Map<string, FileChange>();
+  const changes = new Map<string, TurnFileChange>();
   for (const item of turn.items) {
     if (item.type !== 'file_change') continue;
     for (const change of item.changes) {
@@ -181,24 +181,30 @@ export function turnFileChanges(
       if (change.changeType === 'moved') {
         if (change.previousResource) changes.delete(fileKey(change.previousResource, workingDirectory));
       } else if (change.changeType === 'deleted') changes.delete(key);
-      else changes.set(key, change);
+      else changes.set(key, withEarlier(change, changes.get(key)));
     }
   }
   for (const { source, sourceTurnId, resource } of products) {
     const isOfTurn = source === 'explicit_registration' && sourceTurnId === turn.turnId;
     const key = fileKey(resource, workingDirectory);
     if (isOfTurn && resource.availability === 'available' && !changes.has(key)) {
-      changes.set(key, { changeType: 'created', resource });
+      changes.set(key, withEarlier({ changeType: 'created', resource }));
     }
   }
   const counted = new Map(
     turn.fileDiffStats?.map((stat) => [`path:${pathComparisonKey(stat.path, workingDirectory)}`, stat]),
   );
-  return [...changes].map(([key, change]) => {
-    if (change.changeType === 'created') return { change, added: 0, removed: 0 };
-    const { added, removed } = counted.get(key) ?? countUnifiedDiffLines(change.diff);
-    return { change, added, removed };
+  return [...changes].map(([key, own]) => {
+    const { added, removed } = (own.change.changeType !== 'created' && counted.get(key)) || own;
+    return { change: own.change, added, removed };
   });
+}
+
+/** Each edit tells only its own lines, so those of one file add up. */
+function withEarlier(change: FileChange, earlier?: TurnFileChange): TurnFileChange {
+  if (change.changeType === 'created') return { change, added: 0, removed: 0 };
+  const { added, removed } = countUnifiedDiffLines(change.diff);
+  return { change, added: added + (earlier?.added ?? 0), removed: removed + (earlier?.removed ?? 0) };
 }
 
 export function countUnifiedDiffLines(diff = ''): { added: number; removed: number } {
