@@ -117,6 +117,7 @@ test('what has to arrive is cut and thinned out until it fits', () => {
     entries: [{ id: 'b', name: 'too' }],
     code: 1,
   });
+  expect(mended(defineCodec(identifierValue()), 'a\ud83d')).toBe('a\ufffd');
   expect(mended(message, { text: '', title: 'a', entries: [], code: -1 })).toBeUndefined();
   expect(failure(message, { text: 'abcde', title: 'a', entries: [], code: 1 })).toBe('$.text: maximum length is 4');
 });

@@ -142,7 +142,10 @@ export const identifierValue =
   };
 
 /** Half a character has no form in a path, in an address or in what an agent reads. */
-export const wellFormed = (text: string): string => (text.isWellFormed() ? text : refuse('expected well-formed text'));
+export function wellFormed(text: string): string {
+  if (text.isWellFormed()) return text;
+  return pass === 'mending' ? text.toWellFormed() : refuse('expected well-formed text');
+}
 
 /** As an identifier, but only ever read. */
 export const nameValue = (maximum = IDENTIFIER_MAXIMUM): Validator<string> => {

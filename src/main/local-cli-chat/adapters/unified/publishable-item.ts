@@ -1,7 +1,8 @@
-import { defineCodec, IDENTIFIER_MAXIMUM, mended } from '#shared-types/codec.ts';
+import { defineCodec, identifierValue, mended } from '#shared-types/codec.ts';
 import { type UnifiedContentItem, unifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { sha256Base64Url } from '../../../kit/hash.ts';
 
+const idCodec = defineCodec(identifierValue());
 const itemCodec = defineCodec(unifiedContentItem);
 
 /**
@@ -10,8 +11,7 @@ const itemCodec = defineCodec(unifiedContentItem);
  */
 export const publishableItem = (item: UnifiedContentItem): UnifiedContentItem =>
   mended(itemCodec, item) ?? {
-    itemId:
-      item.itemId && item.itemId.length <= IDENTIFIER_MAXIMUM ? item.itemId : `item-${sha256Base64Url(item.itemId)}`,
+    itemId: mended(idCodec, item.itemId) ?? `item-${sha256Base64Url(item.itemId)}`,
     turnId: item.turnId,
     status: item.status,
     type: 'unsupported',
