@@ -22,9 +22,11 @@ export async function scrollBack(view: HTMLElement, frames: number): Promise<num
   let holes = 0;
   for (let frame = 0; frame < frames; frame++) {
     await new Promise(requestAnimationFrame);
-    if (view.scrollTop === 0) view.querySelector<HTMLElement>('button.earlier')!.click();
-    else view.scrollTop -= 200;
-    await Promise.resolve();
+    if (view.scrollTop === 0) {
+      view.querySelector<HTMLElement>('button.earlier')!.click();
+      continue;
+    }
+    view.scrollTop -= 200;
     if ([...view.querySelectorAll('[data-turn-id].far')].some(isHole)) holes++;
   }
   return holes / frames;

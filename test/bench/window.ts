@@ -83,6 +83,7 @@ function reportMemory(report: Report, { program }: Desk, when: string, agents: r
 
 async function benchLongConversation(report: Report, { page, workbench }: Desk): Promise<void> {
   const row = workbench.session('Look into the parser');
+  await page.getByText('project', { exact: true }).first().waitFor();
   if (!(await row.isVisible())) await page.getByText('project', { exact: true }).first().click();
   const opened = await row.getByText('Look into the parser').evaluate(inPage.openSession, 'one line at a time');
   report(`opening a conversation of ${ITEMS} items, of 1 s`, opened / 1000, 1);
@@ -150,6 +151,8 @@ async function benchTyping(report: Report, desk: Desk): Promise<void> {
 }
 
 async function benchChoices(report: Report, { page, workbench }: Desk): Promise<void> {
+  await workbench.session('Stored by Codex').click();
+  await workbench.waitForAnswer('Again');
   await workbench.part('localCliWorkspaceSidebar-account').click();
   for (const [what, menu, name] of [
     ['skin', 'Appearance', 'Dark'],
@@ -157,6 +160,6 @@ async function benchChoices(report: Report, { page, workbench }: Desk): Promise<
   ]) {
     await page.getByRole('menuitem', { name: menu }).click();
     const time = await page.getByRole('menuitemradio', { name }).evaluate(inPage.choose);
-    report(`another ${what} with that conversation open, of 100 ms`, time / 100, 1);
+    report(`another ${what} with a conversation open, of 100 ms`, time / 100, 1);
   }
 }

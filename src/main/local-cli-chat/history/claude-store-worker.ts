@@ -1,15 +1,19 @@
 /** Runs as a thread of its own: answers for Claude Code's session store, so that the host never waits for it. */
 import { parentPort } from 'node:worker_threads';
+import { SerialQueue } from '#app-shared/base/queues.ts';
 import { errorCode, errorMessage } from '../../kit/errors.ts';
 import type { StoreAnswer, StoreRequest } from './claude-store-line.ts';
 import { claudeSessionStore } from './claude-session-store.ts';
 
 const PIECE_UNITS = 256 * 1024;
 
+/** Side by side, the conversation that the user waits for would come no sooner than the last of them. */
+const readings = new SerialQueue();
 const taken = new Map<number, () => void>();
 
 parentPort?.on('message', (message: StoreRequest | { taken: number }) => {
   if ('taken' in message) taken.get(message.taken)?.();
+  else if (message.operation === 'readSession') void readings.run(() => answer(message));
   else void answer(message);
 });
 

@@ -138,7 +138,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     if (typeof target !== 'object' || 'bottom' in target) return false;
     const { turnId } = target;
     return turns
-      .slice(Math.max(index - TURNS_IN_VIEW, 0), index + TURNS_IN_VIEW)
+      .slice(Math.max(index - TURNS_IN_VIEW, 0), index + 2)
       .some((turn) => turn.turnId === turnId);
   }
 
@@ -184,6 +184,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     // In a view of another size the last words have no place to keep.
     const isResized = entries.some((entry) => entry.target === scroller.value);
     if (isResized && typeof target === 'object' && 'bottom' in target) aim('end');
+    // The end can come into view without anybody scrolling.
+    if (!target && moving === undefined && isNearEnd(scroller.value!)) goTo('end');
     settle();
   });
   onMounted(() => {

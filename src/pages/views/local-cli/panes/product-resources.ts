@@ -17,12 +17,14 @@ export function useProductResources() {
     if (load.isCurrent) products.value = answer?.ok ? answer.data.items : [];
   }
 
-  const fileWork = computed(() => chat.activeTimelineTurns.map(fileWorkOf).join('\n'));
+  const fileWork = computed(() => chat.activeTimelineTurns.slice(-1).map(fileWorkOf).join());
+  /** The host reads the whole conversation for them: the reader gets it first. */
+  const isOpening = computed(() => chat.activeHistoryState.status === 'loading' && fileWork.value === '');
   watch(
     () => chat.activeSessionKey,
     () => (products.value = undefined),
   );
-  watch([() => chat.activeSessionKey, fileWork], reload, { immediate: true });
+  watch([() => chat.activeSessionKey, fileWork, isOpening], () => (isOpening.value ? loads.renew() : reload()), { immediate: true });
 
   return { products, reload };
 }
