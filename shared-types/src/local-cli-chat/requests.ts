@@ -17,7 +17,7 @@ import {
   wellFormed,
 } from '../codec.ts';
 import type { Infer } from '../codec.ts';
-import { boolean, identifier, integer, text, title } from '../values.ts';
+import { boolean, identifier, integer, positiveInteger, text, title } from '../values.ts';
 import { publicActivityId, usageDetail } from './activity.ts';
 import { capabilitySection, pluginScope } from './capabilities.ts';
 import { applicationId } from './local-resources.ts';
@@ -86,7 +86,8 @@ export const setSessionPinnedInputCodec = defineCodec(record({ operationId, sess
 export const sessionOnlyInputCodec = defineCodec(record({ session }));
 export const sessionOperationInputCodec = defineCodec(record({ operationId, session }));
 
-export const listMessagesInputCodec = defineCodec(record({ session, itemsView: usageDetail }));
+/** With `latestTurns` no more than so many are told, for a page that shows only the end. */
+export const listMessagesInputCodec = defineCodec(record({ session, itemsView: usageDetail, latestTurns: optional(positiveInteger) }));
 export const listSubagentMessagesInputCodec = defineCodec(
   record({ session, activityId: publicActivityId, itemsView: usageDetail }),
 );

@@ -491,6 +491,22 @@ describe('what is on screen', () => {
     expect(shown).toEqual([51, 101, 131]);
     expect(chat.hasEarlierTimelineTurns.value).toBe(false);
   });
+
+  test.each([200, 330])('of %i stored turns the beginning is fetched when the reader goes back', async (length) => {
+    const host = new FakeHost();
+    const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };
+    const session = host.addSession('long', Array.from({ length }, (_, place) => ({ ...turn, turnId: `t${place}` })));
+    const { chat } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect(chat.activeHistoryState.value.history?.turns).toHaveLength(200);
+    for (let shown = 100; chat.hasEarlierTimelineTurns.value; shown += 50) {
+      chat.showEarlierHistory();
+      await settled();
+      expect(chat.activeTimelineTurns.value).toHaveLength(Math.min(shown, length));
+    }
+    expect(chat.activeTimelineTurns.value[0]?.turnId).toBe('t0');
+  });
 });
 
 describe('models and permissions', () => {

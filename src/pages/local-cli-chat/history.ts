@@ -22,6 +22,8 @@ import {
 import { mergeTurnVersions } from './turn-merge.ts';
 
 const TURNS_A_STEP = 50;
+/** Of a long conversation the beginning is fetched only when the reader goes back towards it. */
+const FIRST_READ_TURNS = 200;
 const SEEN_TURNS = 50;
 /** Among these a history that was read meanwhile has the running turn. */
 const LATEST_TURNS = 5;
@@ -39,7 +41,7 @@ export type History = ReturnType<typeof createHistory>;
 
 export interface HistoryPorts {
   readonly session: SessionRef;
-  listMessages(session: SessionRef): Promise<ResultEnvelope<SessionHistory>>;
+  listMessages(session: SessionRef, latestTurns?: number): Promise<ResultEnvelope<SessionHistory>>;
   loaded(history: SessionHistory): void;
 }
 
@@ -51,6 +53,8 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
   /** Begun on this page: its history is not missing, it is yet to come. */
   let isAwaited = false;
   let isOutdated = true;
+  /** The next reading is for the beginning of the conversation, and leaves what is shown as it is. */
+  let wantsBeginning = false;
 
   /** Costs the length of the conversation: only when a history arrives or a turn ends, never while text streams. */
   const settled = computed(() => {
@@ -63,7 +67,9 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
 
   const reader = createReader(async () => {
     isOutdated = false;
-    const reply = await listMessages(session);
+    const isWhole = wantsBeginning;
+    wantsBeginning = false;
+    const reply = await listMessages(session, isWhole ? undefined : FIRST_READ_TURNS);
     isOutdated ||= !reply.ok;
     if (!reply.ok) {
       error.value = isAwaited && unavailableYet.has(reply.error.code) ? undefined : reply.error;
@@ -72,7 +78,7 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
     isAwaited = false;
     error.value = undefined;
     stored.value = reply.data;
-    shownTurns.value = TURNS_A_STEP;
+    if (!isWhole) shownTurns.value = TURNS_A_STEP;
     forgetTold();
     loaded(reply.data);
     return true;
@@ -153,7 +159,12 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
   }
 
   function showEarlier(): void {
-    shownTurns.value = Math.min(shownTurns.value + TURNS_A_STEP, stored.value?.turns.length ?? 0);
+    const count = stored.value?.turns.length ?? 0;
+    shownTurns.value = Math.min(shownTurns.value + TURNS_A_STEP, count);
+    // One step ahead of the reader.
+    if (count !== FIRST_READ_TURNS || shownTurns.value + TURNS_A_STEP < count) return;
+    wantsBeginning = true;
+    void reader.fresh();
   }
 
   // ---- The timeline ----

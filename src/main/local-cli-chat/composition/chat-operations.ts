@@ -82,7 +82,10 @@ export function createChatOperations(options: ChatOperationsOptions) {
       if (!definitions.ok) return definitions;
       return history.index.listProjectSessions({ ...page, projectId }, definitions.data, accountId);
     },
-    listMessages,
+    async listMessages({ latestTurns, ...input }, request) {
+      const found = await listMessages(input, request);
+      return found.ok && latestTurns ? succeeded({ ...found.data, turns: found.data.turns.slice(-latestTurns) }) : found;
+    },
     async listProductResources({ session }, request) {
       const found = await listMessages({ session, itemsView: 'full' }, request);
       return found.ok ? succeeded(await deriveProductResources(found.data)) : found;

@@ -274,9 +274,11 @@ export class FakeHost {
     getSessionCapabilitySection: () => errorResult('unsupported_capability'),
     getSessionGitSummary: () =>
       succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: this.#now() }),
-    listMessages: ({ session }) => {
+    listMessages: ({ session, latestTurns = Infinity }) => {
       const known = this.#find(session);
-      return known ? succeeded(historyOf(known)) : errorResult('native_session_missing');
+      if (!known) return errorResult('native_session_missing');
+      const history = historyOf(known);
+      return succeeded({ ...history, turns: history.turns.slice(-latestTurns) });
     },
     setActiveSession: ({ session }, order) => {
       if (order > this.#selection.order) this.#selection = { order, ...(session && { session }) };
