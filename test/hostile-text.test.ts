@@ -75,7 +75,7 @@ test('links in a file and a dropped file leave the running turn alone', async ()
   writeFileSync(
     join(project, 'page.html'),
     `<link rel="preconnect" href="${foreign}"><meta http-equiv="refresh" content="0;url=${foreign}">
-    <script>${script}</script><img src="${foreign}/a"><a href="${foreign}/b" target="_top">away</a>`,
+    <script>${script}</script><iframe src="${foreign}"></iframe><img src="${foreign}/a"><a href="${foreign}/b" target="_top">away</a>`,
   );
   await workbench.send('slow: 2000');
   await workbench.turns.last().getByText('word2').waitFor();

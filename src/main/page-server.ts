@@ -66,7 +66,9 @@ export class PageServer {
       };
       if (extname(file) !== '.html') return { status: 200, headers, body: content };
       const page = content.toString('utf8').replaceAll('%SERVICE_ORIGIN%', serviceOrigin);
-      return { status: 200, headers: { ...headers, 'content-security-policy': this.#policy }, body: page };
+      // A host name in a link can carry a secret: it is not looked up for being shown.
+      const guards = { 'content-security-policy': this.#policy, 'x-dns-prefetch-control': 'off' };
+      return { status: 200, headers: { ...headers, ...guards }, body: page };
     } catch (error) {
       if (isMissingFile(error)) return NOT_FOUND;
       throw error;

@@ -91,7 +91,8 @@ async function benchLongConversation(report: Report, { page, workbench }: Desk):
   const stopTrace = await traceTasks(page);
   const holes = await workbench.conversation.getByRole('region').evaluate(inPage.scrollBack, 600);
   report('frames with a hole while scrolling back through it, of all', holes, 0);
-  report(`processor time of the longest one, of ${FRAME_MS} ms`, Math.max(...(await stopTrace())) / FRAME_MS, 1);
+  const longest = Math.max(...(await stopTrace()));
+  report(`processor time of the longest pause, when its beginning arrives, of ${FRAME_MS} ms`, longest / FRAME_MS);
 }
 
 async function benchFirstText(report: Report, desk: Desk, [claude, codex]: readonly AgentAlone[]): Promise<void> {

@@ -87,7 +87,9 @@ export const sessionOnlyInputCodec = defineCodec(record({ session }));
 export const sessionOperationInputCodec = defineCodec(record({ operationId, session }));
 
 /** With `latestTurns` no more than so many are told, for a page that shows only the end. */
-export const listMessagesInputCodec = defineCodec(record({ session, itemsView: usageDetail, latestTurns: optional(positiveInteger) }));
+export const listMessagesInputCodec = defineCodec(
+  record({ session, itemsView: usageDetail, latestTurns: optional(positiveInteger) }),
+);
 export const listSubagentMessagesInputCodec = defineCodec(
   record({ session, activityId: publicActivityId, itemsView: usageDetail }),
 );

@@ -495,7 +495,10 @@ describe('what is on screen', () => {
   test.each([200, 330])('of %i stored turns the beginning is fetched when the reader goes back', async (length) => {
     const host = new FakeHost();
     const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };
-    const session = host.addSession('long', Array.from({ length }, (_, place) => ({ ...turn, turnId: `t${place}` })));
+    const session = host.addSession(
+      'long',
+      Array.from({ length }, (_, place) => ({ ...turn, turnId: `t${place}` })),
+    );
     const { chat } = await open(host);
     await chat.selectSession({ session: session.ref });
     await settled();

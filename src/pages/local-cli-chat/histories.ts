@@ -21,7 +21,10 @@ export function createHistories({ calls, loaded, isOnScreen }: HistoriesPorts) {
     if (known) return known;
     const history = createHistory({
       session: toSessionRef(session),
-      listMessages: (wanted, latestTurns) => calls.plain((api) => api.listMessages({ session: wanted, itemsView: 'full', ...(latestTurns && { latestTurns }) })),
+      listMessages: (wanted, latestTurns) =>
+        calls.plain((api) =>
+          api.listMessages({ session: wanted, itemsView: 'full', ...(latestTurns && { latestTurns }) }),
+        ),
       loaded(stored) {
         memory.record(key, stored);
         prune();

@@ -84,7 +84,9 @@ export function createChatOperations(options: ChatOperationsOptions) {
     },
     async listMessages({ latestTurns, ...input }, request) {
       const found = await listMessages(input, request);
-      return found.ok && latestTurns ? succeeded({ ...found.data, turns: found.data.turns.slice(-latestTurns) }) : found;
+      return found.ok && latestTurns
+        ? succeeded({ ...found.data, turns: found.data.turns.slice(-latestTurns) })
+        : found;
     },
     async listProductResources({ session }, request) {
       const found = await listMessages({ session, itemsView: 'full' }, request);

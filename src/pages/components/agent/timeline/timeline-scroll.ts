@@ -137,9 +137,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   function isNearPlace(turns: readonly Pick<UnifiedTurn, 'turnId'>[], index: number): boolean {
     if (typeof target !== 'object' || 'bottom' in target) return false;
     const { turnId } = target;
-    return turns
-      .slice(Math.max(index - TURNS_IN_VIEW, 0), index + 2)
-      .some((turn) => turn.turnId === turnId);
+    return turns.slice(Math.max(index - TURNS_IN_VIEW, 0), index + 2).some((turn) => turn.turnId === turnId);
   }
 
   function leave(key: SessionKey | undefined): void {

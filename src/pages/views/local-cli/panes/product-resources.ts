@@ -24,7 +24,9 @@ export function useProductResources() {
     () => chat.activeSessionKey,
     () => (products.value = undefined),
   );
-  watch([() => chat.activeSessionKey, fileWork, isOpening], () => (isOpening.value ? loads.renew() : reload()), { immediate: true });
+  watch([() => chat.activeSessionKey, fileWork, isOpening], () => (isOpening.value ? loads.renew() : reload()), {
+    immediate: true,
+  });
 
   return { products, reload };
 }
