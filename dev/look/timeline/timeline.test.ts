@@ -162,6 +162,30 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   expect(await topOf(first)).toBe(firstPlace);
 });
 
+test('the reader finds his place deep in an answer that takes many frames to draw', async () => {
+  await page.evaluate(async () => {
+    const { host, sessions, open } = conversation;
+    await open('long');
+    for (const length of [1000, 1]) {
+      host.submit(sessions.long, `deep${length}`, [{ type: 'text', text: 'Go on' }]);
+      const text = Array.from({ length }, (_, place) => `Paragraph ${place} of ${length}`).join('\n\n');
+      host.speak(sessions.long, text, { anew: true });
+      host.finish(sessions.long);
+    }
+    await open('everything');
+    await open('long');
+  });
+  await scrollTo(0);
+  const words = 'Paragraph 900 of 1000';
+  await page.getByText(words).evaluate((element) => element.scrollIntoView({ block: 'center' }));
+  await rest();
+  const place = await topOf(words);
+  await page.evaluate(() => conversation.open('everything'));
+  await rest();
+  await page.evaluate(() => conversation.open('long'));
+  await expect.poll(() => topOf(words), { timeout: 10_000 }).toBe(place);
+});
+
 test('what an agent did on the way folds once, when its answer comes, and then stays as the reader leaves it', async () => {
   const process = page.locator('[data-turn-id]').last().getByRole('button', { name: 'Execution process' });
   const isOpen = async () => (await process.getAttribute('aria-expanded')) === 'true';

@@ -17,6 +17,7 @@ const TURNS_IN_VIEW = 6;
 interface ReadingPlace {
   readonly turnId: string;
   readonly offset: number;
+  readonly wasAtEnd: boolean;
 }
 /** How far below the upper edge of the view an answer ends. */
 interface LastWords {
@@ -70,12 +71,13 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     knownTop = element.scrollTop;
   }
 
-  function returnTo({ turnId, offset }: ReadingPlace, element: HTMLElement): void {
+  function returnTo({ turnId, offset, wasAtEnd }: ReadingPlace, element: HTMLElement): void {
     const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
     // It may still be on its way, or have left the history.
-    element.scrollTop = turn ? turn.offsetTop + offset : element.scrollHeight;
+    element.scrollTop = turn ? turn.offsetTop + Math.min(offset, turn.offsetHeight) : element.scrollHeight;
     following.value = isNearEnd(element);
-    if (turn && following.value) aim('end');
+    // A long turn takes some frames to reach its height; until then any place in it seems to be the end.
+    if (turn && wasAtEnd && following.value) aim('end');
   }
 
   function lastWords(): LastWords | undefined {
@@ -125,7 +127,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   function place(): ReadingPlace | undefined {
     const top = scroller.value?.scrollTop ?? 0;
     const turn = turnElements().find(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight > top);
-    return turn && { turnId: turn.dataset.turnId!, offset: top - turn.offsetTop };
+    return turn && { turnId: turn.dataset.turnId!, offset: top - turn.offsetTop, wasAtEnd: following.value };
   }
 
   /** What is drawn above must not push away what is read. */

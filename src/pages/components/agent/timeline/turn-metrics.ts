@@ -2,6 +2,7 @@
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import { formatChatTime } from '#pages/kit/date-format.ts';
 import type { LocaleCode, Translate } from '#pages/messages/locale.ts';
+import { formatCompactTokenCount } from '../composer/context-usage.ts';
 import { durationText } from './activity-texts.ts';
 
 const timeOf = (text: string | undefined): number | undefined => {
@@ -25,11 +26,9 @@ export function turnDurationText(turn: UnifiedTurn, now: number, t: Translate): 
 
 export function turnTokenTexts({ usage }: UnifiedTurn, locale: LocaleCode, t: Translate) {
   if (usage?.totalTokens === undefined) return undefined;
-  const number = (value = 0, maximumFractionDigits?: number): string =>
-    value.toLocaleString(locale, { maximumFractionDigits });
-  const { totalTokens: total } = usage;
+  const number = (value = 0): string => value.toLocaleString(locale);
   return {
-    total: t('localCliChat.turnTotalTokens', { count: total < 1000 ? number(total) : `${number(total / 1000, 1)}k` }),
+    total: t('localCliChat.turnTotalTokens', { count: formatCompactTokenCount(usage.totalTokens, locale) }),
     details: t('localCliChat.turnTokenDetails', {
       input: number(usage.inputTokens),
       output: number(usage.outputTokens),
