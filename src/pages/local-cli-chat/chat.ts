@@ -269,11 +269,11 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   async function lookAtShown({ force = false } = {}): Promise<void> {
     const session = activeSession.value;
     if (!session) return;
-    if (session.vendorType === 'claude_code') {
-      void details.getSessionGitSummary(session, force);
-      refreshContextUsageIfStale(session);
-    }
+    const isClaude = session.vendorType === 'claude_code';
+    if (isClaude) refreshContextUsageIfStale(session);
     await histories.open(session);
+    // Starting git holds up the host: the conversation comes first.
+    if (isClaude && isOnScreen(session)) void details.getSessionGitSummary(session, force);
   }
 
   function refreshContextUsageIfStale(session: SessionRef): void {
