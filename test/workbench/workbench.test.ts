@@ -115,9 +115,9 @@ async function queueStopAndGoOn(): Promise<void> {
   await workbench.send('slow: 10');
   await workbench.send('say: The next one.');
   await workbench.waitForAnswer('The next one.');
-  const lastTurns = (await workbench.turns.allInnerTexts()).slice(-5);
+  const lastTurns = (await workbench.turns.allTextContents()).slice(-5);
   expect(lastTurns).toEqual(
-    [/word5.*Cancelled/s, /The second.*Cancelled/s, /The third.*Cancelled/s, /word10\s/, /The next one/].map((text) =>
+    [/word5.*Cancelled/s, /The second.*Cancelled/s, /The third.*Cancelled/s, /word10/, /The next one/].map((text) =>
       expect.stringMatching(text),
     ),
   );

@@ -33,7 +33,8 @@ const scheduler = new MarkdownWorkerScheduler({
 
 /** The lexer's patterns are compiled at their first uses, for narrow and for wide characters: not within a first answer. */
 globalThis.requestIdleCallback?.(() => {
-  const text = '# a\n\n**a** *a* `a` [a](a) ~~a~~ \\(a\\)\n\n1. a\n   - [ ] a\n\n> a\n\n|a|\n|-|\n|a|\n\n```a\na\n```\n';
+  const text =
+    '# a\n\n**a** *a* `a` [a](a) ~~a~~ \\(a\\)\n\n1. a\n   - [ ] a\n\n> a\n\n|a|\n|-|\n|a|\n\n```a\na\n```\n';
   const options = { breaks: false, allowHorizontalRules: true, streaming: true };
   for (const letter of 'ab文字') parseMarkdownWithin(LONGEST_PAGE_PARSE, text.replaceAll('a', letter), options);
 });
