@@ -77,7 +77,9 @@ test('Codex is asked for an answer only when something has changed', async () =>
   expect(await check()).toEqual(['request_failed', true, undefined, '']);
   await clock.advance(10 * 60_000);
   answers.exec = ended(0);
-  expect(await Promise.all([validator.check('automatic'), validator.check('automatic')])).toEqual([
+  // Whichever has read the files first asks for both.
+  const both = await Promise.all([validator.check('automatic'), validator.check('automatic')]);
+  expect(both.toSorted((a, b) => Number(a.cached) - Number(b.cached))).toEqual([
     { loggedIn: true, state: 'verified', cached: false },
     { loggedIn: true, state: 'verified', cached: true },
   ]);
