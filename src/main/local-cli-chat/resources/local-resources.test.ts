@@ -286,14 +286,17 @@ describe('what the user does with a file', () => {
     expect(await save(resourceId, 'two\n', 'three')).toMatchObject({ data: { reason: 'stale' } });
     expect(await readFile(path, 'utf8')).toBe('from outside');
 
+    // Of two at once either may win, but only one.
     const both = await Promise.all(['mine', 'yours'].map((text) => save(resourceId, 'from outside', text)));
-    expect(both.map((answer) => dataOf(answer).status)).toEqual(['saved', 'unavailable']);
-    expect(await readFile(path, 'utf8')).toBe('mine');
+    const outcomes = both.map((answer) => dataOf(answer).status);
+    expect(outcomes.toSorted()).toEqual(['saved', 'unavailable']);
+    const kept = outcomes[0] === 'saved' ? 'mine' : 'yours';
+    expect(await readFile(path, 'utf8')).toBe(kept);
     expect((await stat(path)).ino).toBe(ino);
 
-    expect(codeOf(await save(resourceId, 'mine', '', { assertCurrent: () => false }))).toBe('authentication_required');
-    expect(await save(resourceId, 'mine', '语'.repeat(400_000))).toMatchObject({ data: { reason: 'too_large' } });
-    expect(await readFile(path, 'utf8')).toBe('mine');
+    expect(codeOf(await save(resourceId, kept, '', { assertCurrent: () => false }))).toBe('authentication_required');
+    expect(await save(resourceId, kept, '语'.repeat(400_000))).toMatchObject({ data: { reason: 'too_large' } });
+    expect(await readFile(path, 'utf8')).toBe(kept);
   });
 
   test('a disk that refuses the new text keeps the old one', async () => {
