@@ -8,6 +8,7 @@ import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { utf8Length } from '#app-shared/base/text.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
+import { jsonIn } from '../../kit/json.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { AnswerRewriter, eventsIn, type Materialize, trackedRequest } from './mcp-message-rewriting.ts';
 import {
@@ -282,12 +283,4 @@ function upstreamHeaders(received: IncomingMessage['headers'], { headers = {} }:
   for (const [name, value] of Object.entries(headers)) sent.set(name, value);
   sent.set('accept-encoding', 'identity');
   return sent;
-}
-
-function jsonIn(body: string): unknown {
-  try {
-    return JSON.parse(body);
-  } catch {
-    return undefined;
-  }
 }
