@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { installPackages, installSystemPackages, root, run, runtime, runtimeEnvironment } from './prepare.mjs';
 
-installPackages();
-installSystemPackages({ forTests: true });
-run(runtime, ['--expose-gc', join(root, 'test/bench/main.ts'), ...process.argv.slice(2)], { env: runtimeEnvironment });
+await Promise.all([installPackages(), installSystemPackages({ forTests: true })]);
+await run(runtime, ['--expose-gc', join(root, 'test/bench/main.ts'), ...process.argv.slice(2)], {
+  env: runtimeEnvironment,
+});

@@ -21,22 +21,23 @@ const SOURCES = [
 
 /** Answers {ok, output}: what the failed builds said. */
 export async function buildProgram() {
-  const results = await Promise.all(BUILDS.filter(isStale).map(build));
+  const youngest = Math.max(...SOURCES.map(newestIn));
+  const stale = BUILDS.filter((one) => isStale(one, youngest));
+  if (stale.length > 0) console.error('Building …');
+  const results = await Promise.all(stale.map(build));
   return { ok: results.every(({ ok }) => ok), output: results.map(({ output }) => output).join('\n') };
 }
 
-function isStale({ config, result }) {
+function isStale({ config, result }, youngestSource) {
   const built = join(root, result);
-  if (!existsSync(built)) return true;
-  const { mtimeMs } = statSync(built);
-  return [config, ...SOURCES].some((source) => newestIn(join(root, source)) > mtimeMs);
+  return !existsSync(built) || Math.max(newestIn(config), youngestSource) > statSync(built).mtimeMs;
 }
 
-function newestIn(path) {
-  const { mtimeMs } = statSync(path);
-  if (!statSync(path).isDirectory()) return mtimeMs;
-  const entries = readdirSync(path, { recursive: true });
-  return entries.reduce((newest, entry) => Math.max(newest, statSync(join(path, entry)).mtimeMs), mtimeMs);
+function newestIn(name) {
+  const path = join(root, name);
+  const own = statSync(path);
+  const entries = own.isDirectory() ? readdirSync(path, { recursive: true }) : [];
+  return entries.reduce((newest, entry) => Math.max(newest, statSync(join(path, entry)).mtimeMs), own.mtimeMs);
 }
 
 const build = ({ config }) => runQuietly('vite/bin/vite.js', ['build', '--logLevel=warn', `--config=${config}`]);

@@ -17,7 +17,7 @@ const isWindows = process.platform === 'win32';
 export const scriptRuntimeFolder = join(root, 'dist/script-runtime');
 
 /** Answers the path of the archive. */
-export function makeScriptRuntime() {
+export async function makeScriptRuntime() {
   const node = JSON.parse(readFileSync(join(root, 'node_modules/node/package.json'), 'utf8')).version;
   const name = `node-v${node}-${PLATFORM_WORDS[process.platform]}-${process.arch}-npm-${NPM.version}`;
   const archive = join(scriptRuntimeFolder, `${name}${isWindows ? '.zip' : '.tar.gz'}`);
@@ -26,10 +26,10 @@ export function makeScriptRuntime() {
   mkdirSync(join(root, 'dist'), { recursive: true });
   const workshop = mkdtempSync(join(root, 'dist/script-runtime-'));
   try {
-    collect(workshop, join(workshop, name));
+    await collect(workshop, join(workshop, name));
     const result = join(workshop, 'result');
     mkdirSync(result);
-    pack(workshop, name, join(result, basename(archive)));
+    await pack(workshop, name, join(result, basename(archive)));
     // The program takes the first archive that fits its system, so an older one must not stay beside the new one.
     rmSync(scriptRuntimeFolder, { recursive: true, force: true });
     renameSync(result, scriptRuntimeFolder);
@@ -40,18 +40,18 @@ export function makeScriptRuntime() {
 }
 
 /** Lays the files out as the makers of Node do. */
-function collect(workshop, folder) {
+async function collect(workshop, folder) {
   const programs = isWindows ? folder : join(folder, 'bin');
   const packages = isWindows ? join(folder, 'node_modules') : join(folder, 'lib/node_modules');
   mkdirSync(programs, { recursive: true });
   mkdirSync(join(packages, 'npm'), { recursive: true });
   cpSync(runtime, join(programs, basename(runtime)));
 
-  run('npm', ['pack', `npm@${NPM.version}`, '--silent', '--pack-destination', workshop], { stdio: 'ignore' });
+  await run('npm', ['pack', `npm@${NPM.version}`, '--silent', '--pack-destination', workshop], { stdio: 'ignore' });
   const tarball = join(workshop, `npm-${NPM.version}.tgz`);
   const digest = createHash('sha512').update(readFileSync(tarball)).digest('base64');
   if (digest !== NPM.sha512) giveUp(`npm ${NPM.version} is not the package that was expected.`);
-  run('tar', ['-xzf', tarball, '-C', join(packages, 'npm'), '--strip-components=1']);
+  await run('tar', ['-xzf', tarball, '-C', join(packages, 'npm'), '--strip-components=1']);
 
   for (const command of ['npm', 'npx']) {
     if (isWindows) cpSync(join(packages, 'npm/bin', `${command}.cmd`), join(programs, `${command}.cmd`));
@@ -60,9 +60,10 @@ function collect(workshop, folder) {
 }
 
 function pack(workshop, name, archive) {
-  if (!isWindows) return run('tar', ['-czf', archive, '-C', workshop, name]);
+  // It is unpacked once, on this computer: packing it well would take longer than all the rest.
+  if (!isWindows) return run('tar', ['--use-compress-program=gzip -1', '-cf', archive, '-C', workshop, name]);
   const { path7za } = createRequire(import.meta.url)('7zip-bin');
   return run(path7za, ['a', '-tzip', archive, name], { cwd: workshop, stdio: 'ignore' });
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1]).href) console.log(makeScriptRuntime());
+if (import.meta.url === pathToFileURL(process.argv[1]).href) console.log(await makeScriptRuntime());

@@ -1,5 +1,5 @@
 // Runs on whatever Node the machine has, before anything is installed: only built-in modules here.
-import { spawn, spawnSync } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -27,19 +27,19 @@ export function giveUp(message) {
 }
 
 /** Installs the npm packages of the lock file unless they are there already. */
-export function installPackages() {
+export async function installPackages() {
   const [major] = process.versions.node.split('.').map(Number);
   if (major < 20) giveUp(`Node 20 or newer is needed; this is ${process.version}.`);
   const installed = join(root, 'node_modules/.package-lock.json');
   const lock = join(root, 'package-lock.json');
   if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(lock).mtimeMs && runtimeIsThere()) return;
   console.error('Installing packages …');
-  run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], aside);
-  if (!runtimeIsThere()) run('npm', ['rebuild', 'node'], aside);
+  await run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], aside);
+  if (!runtimeIsThere()) await run('npm', ['rebuild', 'node'], aside);
 }
 
 /** Chromium for the window, and for tests a display and a bus of their own. */
-export function installSystemPackages({ forTests = false } = {}) {
+export async function installSystemPackages({ forTests = false } = {}) {
   const missing = process.env.VARLUNE_CHROMIUM || browserIsThere() ? [] : ['chromium'];
   // The program finds the commands of its agents in the list of processes.
   if (process.platform === 'linux' && !isOnPath('ps')) missing.push('procps');
@@ -52,17 +52,21 @@ export function installSystemPackages({ forTests = false } = {}) {
   if (!isOnPath('zenity') && !isOnPath('kdialog')) missing.push('zenity');
   console.error(`Installing ${missing.join(' ')} …`);
   const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-  run('apt-get', ['update', '-qq'], { env, ...aside });
-  run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], { env, stdio: 'ignore' });
+  await run('apt-get', ['update', '-qq'], { env, ...aside });
+  await run('apt-get', ['install', '-y', '-qq', '--no-install-recommends', ...missing], { env, stdio: 'ignore' });
 }
 
 /** Runs a program to its end; a failure ends this one too. */
-export function run(file, args, options = {}) {
+export async function run(file, args, options = {}) {
   const isScript = process.platform === 'win32' && file === 'npm';
   // A shell takes the arguments as one text, and paths have blanks.
   const given = isScript ? args.map((argument) => `"${argument}"`) : args;
-  const { status, error } = spawnSync(file, given, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
-  if (status !== 0) giveUp(`${file} ${args[0] ?? ''} failed${error ? `: ${error.message}` : ''}`);
+  const child = spawn(file, given, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
+  const failure = await new Promise((resolve) => {
+    child.on('error', ({ message }) => resolve(`: ${message}`));
+    child.on('close', (code) => resolve(code === 0 ? undefined : ''));
+  });
+  if (failure !== undefined) giveUp(`${file} ${args[0] ?? ''} failed${failure}`);
 }
 
 /** The pinned runtime, which everything but these scripts runs on. */

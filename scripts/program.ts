@@ -1,7 +1,7 @@
 // The command line of `npm start`: options, a profile of its own, and the stand-in service when no other is named.
 import { spawn } from 'node:child_process';
 import { accessSync, constants, existsSync, mkdirSync, writeFileSync } from 'node:fs';
-import { enableCompileCache, flushCompileCache } from 'node:module';
+import { flushCompileCache } from 'node:module';
 import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
@@ -48,8 +48,6 @@ try {
 
 async function run(): Promise<void> {
   const debugPort = options['debug-port'] === undefined ? undefined : await freePort(options['debug-port']);
-  // The host's hundreds of files need not be translated at every start.
-  enableCompileCache(join(import.meta.dirname, '../dist/compile-cache'));
   const { startProgram } = await import('#main/index.ts');
   const program = await startProgram({ readSettings, headless: options.headless, debugPort });
   if (!program) {

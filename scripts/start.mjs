@@ -5,14 +5,11 @@ import { buildProgram } from './build.mjs';
 import { makeScriptRuntime } from './make-script-runtime.mjs';
 import { giveUp, installPackages, installSystemPackages, root, runtime } from './prepare.mjs';
 
-installPackages();
-installSystemPackages();
-const building = buildProgram();
-makeScriptRuntime();
-const { ok, output } = await building;
+await Promise.all([installPackages(), installSystemPackages()]);
+const [{ ok, output }] = await Promise.all([buildProgram(), makeScriptRuntime()]);
 if (!ok) giveUp(output);
 
-const program = spawn(runtime, [join(root, 'scripts/program.ts'), ...process.argv.slice(2)], {
+const program = spawn(runtime, [join(root, 'scripts/program.mjs'), ...process.argv.slice(2)], {
   env: usersEnvironment(),
   stdio: 'inherit',
 });

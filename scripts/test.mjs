@@ -7,9 +7,8 @@ import { installPackages, installSystemPackages, root, runQuietly } from './prep
 
 const resultsFolder = join(root, 'dist/test-results');
 
-installPackages();
-installSystemPackages({ forTests: true });
-makeScriptRuntime();
+await Promise.all([installPackages(), installSystemPackages({ forTests: true })]);
+await makeScriptRuntime();
 rmSync(resultsFolder, { recursive: true, force: true });
 mkdirSync(resultsFolder, { recursive: true });
 

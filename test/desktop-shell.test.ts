@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { createServer as createPlainServer } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -9,6 +10,7 @@ import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11, { type Display, type TestExtension } from 'x11';
 import { createCertificateTrust } from '#desktop/certificate-trust.ts';
+import { browserFlags } from '#desktop/chromium/program.ts';
 import { startDesktopShell, type DesktopShell, type ShellOptions } from '#desktop/index.ts';
 import { startVirtualDisplay, type VirtualDisplay } from '#desktop/virtual-display.ts';
 import { createTestCertificates } from '#dev/online-service/certificates.ts';
@@ -158,6 +160,36 @@ test('only the top page of the program has the line to the host, and it cannot b
     .poll(() => outside)
     .toEqual(['https://example.com/', expect.stringMatching(/^blob:/), 'https://example.com/window', `${ORIGIN}/x`]);
   expect([await run('location.href'), window.page]).toEqual([`${ORIGIN}/`, page]);
+});
+
+test('a link that reaches this browser goes on to that of the user, a click in the Dock shows the program', async () => {
+  const profileDirectory = await mkdtemp(join(folder, 'profile-'));
+  const program = join(folder, 'browser');
+  const links = join(folder, 'links');
+  const { VARLUNE_CHROMIUM = 'chromium' } = process.env;
+  const script = `#!/bin/sh\n[ $# = 1 ] && echo "$1" >>'${links}' || exec '${VARLUNE_CHROMIUM}' "$@"\n`;
+  await writeFile(program, script, { mode: 0o755 });
+  const environment = { ...process.env, DISPLAY: display.name, VARLUNE_CHROMIUM: program };
+  const onReopen = vi.fn();
+  await openWindow({ profileDirectory, environment, onReopen });
+  const user = await openHands();
+
+  const visits: unknown[] = [];
+  const server = createPlainServer((request, response) => {
+    visits.push(request.url);
+    response.end();
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => server.close().closeAllConnections());
+  const link = `http://127.0.0.1:${(server.address() as AddressInfo).port}/valid-once`;
+  // What macOS tells a running browser, a second start tells it here.
+  const flags = browserFlags({ appId: 'desktop-shell-test', profileDirectory, headless: false });
+  for (const news of [[link], []]) await once(spawn(program, [...flags, ...news], { env: environment }), 'exit');
+
+  await eventually(() => readFile(links, 'utf8').catch(() => '')).toBe(`${link}\n`);
+  await eventually(() => onReopen.mock.calls.length).toBe(1);
+  await eventually(() => user.windows()).toHaveLength(1);
+  expect(visits).toEqual([]);
 });
 
 test('a picked and a dropped file tell their path, one that a script made has none', async () => {

@@ -52,7 +52,7 @@ interface Milestone {
 function run(profile: string, ...options: string[]): Run {
   const child = spawn(
     process.execPath,
-    ['scripts/program.ts', `--profile=${profile}`, '--json', '--debug-port=0', ...options],
+    ['scripts/program.mjs', `--profile=${profile}`, '--json', '--debug-port=0', ...options],
     {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
@@ -173,7 +173,7 @@ test('a new version is loaded, checked and installed; a broken installer keeps n
   const [program, page] = await loadUpdate();
   askAtTheEnd(page, () => window.desktopApi!.installUpdate());
   expect(await program.ended).toBe(0);
-  expect(readFileSync(installed, 'utf8')).toContain(`scripts/program.ts --profile=${profile}`);
+  expect(readFileSync(installed, 'utf8')).toContain(`scripts/program.mjs --profile=${profile}`);
   await nothingIsLeftOf(profile);
 });
 

@@ -15,6 +15,8 @@ export interface ShellOptions {
   /** The window class; the same as the name of the program's `.desktop` file. */
   readonly appId: string;
   readonly title: string;
+  /** Of a window until its page has drawn itself. */
+  readonly backgroundColor?: string;
   /** Belongs to the shell alone: page storage, caches. Created when missing. */
   readonly profileDirectory: string;
   /** The address of the program's pages, "https://" and a host that nobody else answers for. */
@@ -29,6 +31,8 @@ export interface ShellOptions {
   onOutsideAddress?(url: string): void;
   /** The user pressed the system's keys for quitting a program. Not every desktop has a tray to quit from. */
   onQuitRequest?(): void;
+  /** The user wants to see the program again: on macOS, a click on its place in the Dock. */
+  onReopen?(): void;
   /** What draws the windows ended by itself and could not be started again. Every window is closed. */
   onLost?(error: Error): void;
   /** A scheme beside `origin` for pictures, without its colon. */
@@ -90,8 +94,6 @@ export interface WindowOptions {
    * does not inside it; the edges resize.
    */
   readonly titleBar?: boolean;
-  /** Seen until the page has drawn itself. */
-  readonly backgroundColor?: string;
   /** The user, the desktop or the page asks to close the window. "hide" keeps the page and everything in it. */
   onCloseRequest(): 'hide' | 'close';
 }

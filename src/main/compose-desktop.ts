@@ -111,6 +111,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   const shell = await startDesktopShell({
     appId: 'varlune',
     title: 'Varlune',
+    backgroundColor: '#F7F7F7',
     profileDirectory: join(folders.userData, 'pages'),
     origin: PAGES_ORIGIN,
     preload: await readFile(join(folders.resources, 'preload/index.js'), 'utf8'),
@@ -121,6 +122,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     editMenu: contextMenuLabels(locale),
     neededHosts: isOnThisComputer(onlineService) ? [] : [new URL(GOOGLE_SIGN_IN).hostname],
     onQuitRequest: quit,
+    onReopen: () => void mainWindow.show(),
     onLost(error) {
       console.error('[Window]', error.message);
       void exit.force();
@@ -158,6 +160,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     runWithMaintenance: (job) => maintenance.run(job),
   });
   exit.onExit(() => provisioning.close());
+  provisioning.askAhead();
   exit.onPrepare(backgroundWorkSealed({ mainWindow, maintenance, updates, upgrades: provisioning.upgrades }));
 
   const daemonLink = { ask: askDaemon, address: () => daemon.address };

@@ -1,7 +1,6 @@
 import { createDesktopServices } from '#desktop/services/index.ts';
 import { type BuildSettings, composeDesktop } from './compose-desktop.ts';
 import { ApplicationExit } from './exit/index.ts';
-import { composeLocalChat } from './local-cli-chat/composition/index.ts';
 import { readFolders } from './varlune-paths.ts';
 
 export interface ProgramOptions {
@@ -45,6 +44,8 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     const settings = await readSettings();
     const shellOptions = { settings, services, exit, folders, startCommand, headless, debugPort };
     const { desktop, shell, mainWindow, tray, updates } = await composeDesktop(shellOptions);
+    // The larger part of the host is loaded while the browser starts.
+    const { composeLocalChat } = await import('./local-cli-chat/composition/index.ts');
     await composeLocalChat(desktop);
     // No page before everything is there that it may ask for.
     await mainWindow.open();

@@ -1,9 +1,8 @@
-import { createSecureContext, getCACertificates } from 'node:tls';
-import { Agent } from 'undici';
 import type { CertificateTrust } from '#desktop/certificate-trust.ts';
 import type { PrivateHost } from '#desktop/index.ts';
 import { webAddress } from '#shared-types/extension-values.ts';
 import type { OnlineServiceAccess } from './desktop.ts';
+import { trustingAgent } from './kit/trusting-agent.ts';
 
 /** The way to the online service, whose certificate the internal authority may have signed. */
 export function accessOnlineService(address: string, trust: CertificateTrust): OnlineServiceAccess {
@@ -29,10 +28,9 @@ export const isOnThisComputer = ({ origin }: OnlineServiceAccess): boolean =>
 
 function fetchTrusting(authority: string | undefined): typeof fetch {
   if (!authority) return fetch;
-  const ca = [...new Set([...getCACertificates('default'), ...getCACertificates('system'), authority])];
-  const dispatcher = new Agent({ connect: { secureContext: createSecureContext({ ca }) } });
-  return (input, init) => {
-    const options = { ...init, dispatcher };
+  const agent = trustingAgent(authority);
+  return async (input, init) => {
+    const options = { ...init, dispatcher: await agent() };
     return fetch(input, options);
   };
 }

@@ -5,7 +5,7 @@ import { CodexProcessManager } from '#main/local-cli-chat/adapters/codex/index.t
 import type { RuntimeCredential } from '#main/local-cli-chat/credential-resolution/index.ts';
 import { noopLocalCliDiagnostics } from '#main/local-cli-chat/diagnostics/index.ts';
 import { InteractionRegistry } from '#main/local-cli-chat/interaction/interaction-registry.ts';
-import { NativeRuntimeFactory } from '#main/local-cli-chat/interaction/native-runtime-factory.ts';
+import { NativeRuntimeFactory } from '#main/local-cli-chat/runtime/native-runtime-factory.ts';
 import {
   SessionExecutionController,
   type SessionExecutionOptions,

@@ -20,7 +20,7 @@ export interface RunningProgram {
 export async function startProgram(
   surroundings: Surroundings,
   profile: string,
-  [file, ...start]: readonly [string, ...string[]] = [process.execPath, 'scripts/program.ts'],
+  [file, ...start]: readonly [string, ...string[]] = [process.execPath, 'scripts/program.mjs'],
 ): Promise<RunningProgram> {
   const { environment, service } = surroundings;
   const options = [`--profile=${profile}`, `--service=${service.origin}`, '--json', '--debug-port=0'];

@@ -50,7 +50,7 @@ const show = (source: string): void => {
 declare global {
   interface Window {
     /** For whoever drives the page. */
-    markdown: { sample: string; stream: typeof stream; show: typeof show };
+    markdown: { stream: typeof stream; show: typeof show };
   }
 }
-window.markdown = { sample, stream, show };
+window.markdown = { stream, show };

@@ -1,7 +1,8 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, readFile, rm } from 'node:fs/promises';
+import { mkdirSync, rmSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
@@ -12,9 +13,13 @@ import { browserFlags, type Environment, type FlagOptions } from './program.ts';
 import { connectToDisplay, type XDisplay } from './x11.ts';
 
 export interface BrowserOptions extends FlagOptions {
+  /** What an empty window shows. */
+  title: string;
+  backgroundColor: string;
   program: string;
   environment: Environment;
   debugPort?: number;
+  onReopen?(): void;
 }
 
 const START_TIMEOUT_MS = 30_000;
@@ -36,6 +41,9 @@ export class Browser {
   readonly #launchers = new Set<ChildProcess>();
   /** Windows that the host has asked for, by a mark in the address that they begin with. */
   readonly #expected = new Map<string, (targetId: string) => void>();
+  readonly #foreign = new Set<string>();
+  /** The empty window that came with the browser, until it is used. */
+  #firstWindow: Promise<string> | undefined;
 
   private constructor(parts: {
     options: BrowserOptions;
@@ -55,12 +63,14 @@ export class Browser {
 
   static async start(options: BrowserOptions): Promise<Browser> {
     const { profileDirectory, environment, headless } = options;
-    await mkdir(profileDirectory, { recursive: true, mode: 0o700 });
+    // At once, so that the browser starts before the caller goes on to something long.
+    mkdirSync(profileDirectory, { recursive: true, mode: 0o700 });
     const portFile = join(profileDirectory, 'DevToolsActivePort');
-    await rm(portFile, { force: true });
+    rmSync(portFile, { force: true });
 
-    // Without a window of its own the browser also stays when the last window closes.
-    const flags = ['--no-startup-window'];
+    // The first window comes with the browser: to open it later takes another start of the program.
+    const mark = randomUUID();
+    const flags = [headless ? '--no-startup-window' : `--app=${emptyPage(mark, options)}`];
     if (options.debugPort !== undefined) flags.push(`--remote-debugging-port=${options.debugPort}`);
     const process = launch(options, flags);
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
@@ -72,6 +82,7 @@ export class Browser {
       const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
       const display = headless ? undefined : await connectToDisplay(environment.DISPLAY ?? '').catch(() => undefined);
       const browser = new Browser({ options, process, pipe, display, debugPort });
+      if (!headless) browser.#firstWindow = browser.#expect(mark);
       await browser.#closeForeignWindows();
       return browser;
     } catch (error) {
@@ -89,11 +100,18 @@ export class Browser {
     return this.#process.exitCode ?? -1;
   }
 
+  /** Whether the browser has opened this page by itself. It is being closed. */
+  isForeign(targetId: string): boolean {
+    return this.#foreign.has(targetId);
+  }
+
   /** Opens an empty window. One at a time, so that each can be told from the others. */
-  openWindow(title: string, backgroundColor: string): Promise<BrowserWindow> {
+  openWindow(): Promise<BrowserWindow> {
     return this.#opening.run(async () => {
-      const others = new Set(await this.#xWindows());
-      const targetId = await this.#openTarget(title, backgroundColor);
+      const first = this.#firstWindow;
+      this.#firstWindow = undefined;
+      const others = new Set(first ? [] : await this.#xWindows());
+      const targetId = await (first ?? this.#openTarget());
       const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
       const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId });
       const display = this.#display;
@@ -116,11 +134,18 @@ export class Browser {
     this.#display?.close();
   }
 
-  async #openTarget(title: string, backgroundColor: string): Promise<string> {
+  #expect(mark: string): Promise<string> {
+    const { promise, resolve, reject } = Promise.withResolvers<string>();
+    this.#expected.set(mark, resolve);
+    void this.gone.then(() => reject(new Error('the browser ended before its window was there')));
+    promise.catch(() => {});
+    return promise;
+  }
+
+  async #openTarget(): Promise<string> {
     const mark = randomUUID();
-    const content = `<title>${escapeHtml(title)}</title><body id="${mark}" bgcolor="${escapeHtml(backgroundColor)}">`;
-    const url = `data:text/html,${encodeURIComponent(content)}`;
-    const opened = new Promise<string>((resolve) => this.#expected.set(mark, resolve));
+    const url = emptyPage(mark, this.#options);
+    const opened = this.#expect(mark);
     try {
       if (this.#options.headless) await this.session.send('Target.createTarget', { url, newWindow: true });
       else await boundedWait(Promise.race([opened, this.#launchWindow(url)]), START_TIMEOUT_MS);
@@ -138,15 +163,28 @@ export class Browser {
     return failureOf(launcher);
   }
 
-  /** Shortcuts and menus of the browser can open windows that are no part of the program. */
+  /**
+   * Shortcuts and menus of the browser can open windows that are no part of the program. So do links from anywhere and
+   * clicks in the Dock on macOS, which cannot tell this browser from the user's own.
+   */
   async #closeForeignWindows(): Promise<void> {
     this.session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page') return;
       const mark = Array.from(this.#expected.keys()).find((expected) => url.includes(expected));
-      if (mark) this.#expected.get(mark)!(targetId);
-      else this.session.send('Target.closeTarget', { targetId }).catch(() => {});
+      if (mark) return this.#expected.get(mark)!(targetId);
+      this.#foreign.add(targetId);
+      this.session.send('Target.closeTarget', { targetId }).catch(() => {});
+      if (/^https?:/.test(url)) this.#passOn(url);
+      else if (/^\w+:\/\/newtab\//.test(url)) this.#options.onReopen?.();
     });
     await this.session.send('Target.setDiscoverTargets', { discover: true });
+  }
+
+  /** Started without our profile, the program hands the link to the browser that the user has open. */
+  #passOn(url: string): void {
+    const { program, environment } = this.#options;
+    const messenger = spawn(program, [url], { env: environment as NodeJS.ProcessEnv, stdio: 'ignore', detached: true });
+    messenger.on('error', () => {}).unref();
   }
 
   async #xWindows(): Promise<number[]> {
@@ -215,6 +253,11 @@ async function readPort(file: string): Promise<number> {
     await delay(20);
   }
   throw new Error('the browser told no debugging port');
+}
+
+function emptyPage(mark: string, { title, backgroundColor }: BrowserOptions): string {
+  const content = `<title>${escapeHtml(title)}</title><body id="${mark}" bgcolor="${escapeHtml(backgroundColor)}">`;
+  return `data:text/html,${encodeURIComponent(content)}`;
 }
 
 const escapeHtml = (text: string): string => text.replace(/[&<"]/g, (character) => `&#${character.charCodeAt(0)};`);

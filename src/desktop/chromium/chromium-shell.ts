@@ -14,8 +14,8 @@ export class ChromiumShell implements DesktopShell {
   readonly #browserOptions: BrowserOptions;
   readonly #relay: TlsRelay | undefined;
   readonly #windows = new Set<ChromiumWindow>();
-  /** Another one after a crash. */
-  #browser: Promise<Browser>;
+  /** Another one after a crash. Nothing after it has ended with its last window. */
+  #browser: Promise<Browser> | undefined;
   #debugPort: number | undefined;
   #losses: number[] = [];
   #lastWindow = 0;
@@ -26,8 +26,11 @@ export class ChromiumShell implements DesktopShell {
     this.#browserOptions = browserOptions;
     this.#relay = relay;
     this.#browser = this.#startBrowser();
+    // Whoever opens a window hears of it.
+    this.#browser.catch(() => {});
   }
 
+  /** The browser itself is still on its way then. */
   static async start(options: ShellOptions): Promise<ChromiumShell> {
     const { appId, profileDirectory, headless = false, debugPort, environment = process.env, privateHost } = options;
     const program = findBrowser(environment);
@@ -35,16 +38,11 @@ export class ChromiumShell implements DesktopShell {
       throw new Error('There is no display for the window: DISPLAY is not set. With --headless none is needed.');
     }
     const relay = privateHost && (await startTlsRelay(privateHost));
-    const { neededHosts } = options;
-    const browserOptions = { program, environment, appId, profileDirectory, headless, debugPort, relay, neededHosts };
-    const shell = new ChromiumShell(options, browserOptions, relay);
-    try {
-      await shell.#browser;
-    } catch (error) {
-      relay?.close();
-      throw error;
-    }
-    return shell;
+    const { title, backgroundColor = '#ffffff', neededHosts } = options;
+    const look = { title, backgroundColor };
+    const place = { program, environment, appId, profileDirectory };
+    const onReopen = (): void => options.onReopen?.();
+    return new ChromiumShell(options, { ...look, ...place, headless, debugPort, relay, neededHosts, onReopen }, relay);
   }
 
   get debugPort(): number | undefined {
@@ -52,7 +50,7 @@ export class ChromiumShell implements DesktopShell {
   }
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
-    const browser = await this.#browser;
+    const browser = await (this.#browser ??= this.#startBrowser());
     const window = new ChromiumWindow(++this.#lastWindow, options, this.#options);
     this.#windows.add(window);
     try {
@@ -67,7 +65,7 @@ export class ChromiumShell implements DesktopShell {
   async quit(): Promise<void> {
     this.#isOver = true;
     for (const window of this.#windows) window.letGo();
-    const browser = await this.#browser.catch(() => undefined);
+    const browser = await this.#browser?.catch(() => undefined);
     await browser?.end();
     this.#relay?.close();
     const windows = Array.from(this.#windows);
@@ -88,7 +86,8 @@ export class ChromiumShell implements DesktopShell {
       this.#windowOf(targetId)?.losePage({ reason: status, exitCode: errorCode });
     });
     try {
-      await answerRequests(session, this.#options, (frameId) => this.#windowOf(frameId));
+      const windowOf = this.#windowOf.bind(this);
+      await answerRequests(session, this.#options, windowOf, (frameId) => browser.isForeign(frameId));
     } catch (error) {
       await browser.end();
       throw error;
@@ -101,6 +100,7 @@ export class ChromiumShell implements DesktopShell {
   /** A new browser for the same windows. */
   async #restart(lost: Browser): Promise<void> {
     if (this.#isOver) return;
+    if (this.#windows.size === 0) return void (this.#browser = undefined);
     for (const window of this.#windows) window.loseBrowser({ reason: 'browser lost', exitCode: lost.exitCode });
     const now = performance.now();
     this.#losses = [...this.#losses.filter((time) => now - time < LOSS_PERIOD_MS), now];
@@ -121,7 +121,7 @@ export class ChromiumShell implements DesktopShell {
   }
 
   async #fill(window: ChromiumWindow, browser: Browser): Promise<void> {
-    await window.attach(await browser.openWindow(this.#options.title, window.backgroundColor));
+    await window.attach(await browser.openWindow());
   }
 
   #windowOf(targetId: string): ChromiumWindow | undefined {

@@ -172,10 +172,6 @@ export class ChromiumWindow implements ShellWindow {
 
   // What follows is for the shell, not for the host.
 
-  get backgroundColor(): string {
-    return this.#options.backgroundColor ?? '#ffffff';
-  }
-
   isMadeOf(targetId: string): boolean {
     return this.#targetId === targetId;
   }
@@ -284,15 +280,15 @@ export class ChromiumWindow implements ShellWindow {
 
   async #prepare(frame: BrowserWindow): Promise<void> {
     const { page: session } = frame;
-    const hasTitleBar = this.#options.titleBar !== false;
     const options = {
       origin: this.#shell.origin,
       channel: randomUUID(),
-      ownTitleBar: !hasTitleBar && frame.canLoseTitleBar,
+      ownTitleBar: this.#options.titleBar === false && frame.canLoseTitleBar,
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
     await Promise.all([
+      this.#fitFrame(frame),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('DOM.enable'),
@@ -300,7 +296,10 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
     ]);
-    if (!hasTitleBar) await frame.removeTitleBar();
+  }
+
+  async #fitFrame(frame: BrowserWindow): Promise<void> {
+    if (this.#options.titleBar === false) await frame.removeTitleBar();
     await frame.setMinimumSize(this.#minimumSize);
     const { x, y, width, height } = this.#normalBounds;
     await frame.setBounds({ left: x, top: y, width, height });

@@ -21,7 +21,8 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
   for (const click of ['click', 'auxclick'] as const) {
     addEventListener(click, (event) => {
       const link = event.composedPath().find((target) => target instanceof HTMLAnchorElement);
-      const wantsWindow = link?.target === '_blank' || event.button === 1 || event.ctrlKey || event.shiftKey;
+      const hasKey = event.ctrlKey || event.metaKey || event.shiftKey;
+      const wantsWindow = link?.target === '_blank' || event.button === 1 || hasKey;
       if (event.defaultPrevented || !link?.href || !wantsWindow) return;
       event.preventDefault();
       tell({ kind: 'outsideAddress', url: link.href });

@@ -14,6 +14,7 @@ export async function answerRequests(
   browser: Session,
   options: ShellOptions,
   windowOf: (frameId: string) => ChromiumWindow | undefined,
+  isForeign: (frameId: string) => boolean,
 ): Promise<void> {
   const { origin, resourceScheme } = options;
   const isOwn = (url: string): boolean =>
@@ -53,6 +54,9 @@ export async function answerRequests(
     } else if (resourceType === 'Document' && windowOf(frameId)) {
       await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       options.onOutsideAddress?.(request.url);
+    } else if (isForeign(frameId)) {
+      // Whoever gets the link may find that it works only once.
+      await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else {
       await browser.send('Fetch.continueRequest', { requestId });
     }
@@ -71,11 +75,12 @@ export async function answerRequests(
   if (resourceScheme) patterns.push({ urlPattern: `${resourceScheme}:*` });
   await browser.send('Fetch.enable', { patterns });
   // The program's own services answer on this computer; pictures go to and come from the clipboard.
-  for (const name of ['loopback-network', 'clipboard-read', 'clipboard-write']) {
+  const grant = async (name: string): Promise<void> => {
     const granted = browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
     // A version that does not know a permission asks for none.
     await granted.catch(() => {});
-  }
+  };
+  await Promise.all(['loopback-network', 'clipboard-read', 'clipboard-write'].map(grant));
 }
 
 const textResponse = (status: number, body: string): PageResponse => ({

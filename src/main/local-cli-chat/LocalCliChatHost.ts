@@ -22,7 +22,7 @@ import {
 } from './authentication/index.ts';
 import type { LocalCliDiagnostics } from './diagnostics/index.ts';
 import { type GuardedOperations, GuardedSurface, type OperationRequest } from './ipc/guarded-surface.ts';
-import { createHostOperations } from './ipc/host-operations.ts';
+import { createHostOperations } from './host-operations.ts';
 import { PublicEventStream, type PublicRevisions } from './ipc/public-events.ts';
 import { currentFrameIdentity, isSameFrame, validateRequestSender } from './ipc/sender-validation.ts';
 import { isExistingDirectory } from './projects/index.ts';

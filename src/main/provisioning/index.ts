@@ -17,7 +17,7 @@ import { ManagedCliPreparer } from './managed-cli-prepare.ts';
 import { ManagedCliVersionVerifier } from './managed-cli-process.ts';
 import { fullCliCapabilities, ManagedCliRegistry, type ManagedCliReader } from './managed-cli-registry.ts';
 import { ManagedCliStorage } from './managed-cli-storage.ts';
-import { isManagedCliTool, managedClis } from './managed-clis.ts';
+import { isManagedCliTool, managedClis, managedCliTools } from './managed-clis.ts';
 import { NpmRegistryExecutor, registryName, type NpmRegistryOptions } from './npm-registry.ts';
 import type { Log, Publish } from './ports.ts';
 import { Programs } from './programs.ts';
@@ -72,6 +72,11 @@ export interface Provisioning {
   /** The private Node: its executable, its npm, and the folder of its commands. */
   runtime: ScriptRuntime;
   upgrades: CliUpgradeCoordinator;
+  /**
+   * Asks the installed agents for their versions. To be called while the window is still on its way: its first
+   * preflight then finds the answers.
+   */
+  askAhead(): void;
   /** What the pages may ask. */
   operations: Pick<MethodsOf<DesktopChannels>, ProvisioningOperation>;
   /** Ends every process that was started here. */
@@ -158,6 +163,15 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
     registry: reader,
     runtime,
     upgrades,
+    askAhead() {
+      for (const tool of managedCliTools) {
+        const begin = async (): Promise<void> => {
+          const active = await storage.resolveActive(tool);
+          if (active) verifier.verifyAhead(tool, active.path, INSTALLED_CHECK_MS);
+        };
+        begin().catch(() => {});
+      }
+    },
     operations: {
       async runStartupPreflight(previousResults) {
         const services = { ...common, runtime, preflight, registry: reader, installDaemon };

@@ -30,13 +30,24 @@ const OUTPUT_MAXIMUM = 64 * 1024;
 export class ManagedCliVersionVerifier {
   readonly #options: ManagedCliVersionVerifierOptions;
   readonly #clock: Clock;
+  /** Checks that nobody has asked for yet, by the path of the program. */
+  readonly #ahead = new Map<string, ReturnType<ManagedCliVersionVerifier['verify']>>();
 
   constructor(options: ManagedCliVersionVerifierOptions) {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
   }
 
+  /** Begins a check whose good end spares the next one of the same program. */
+  verifyAhead(tool: ManagedCliTool, path: string, timeoutMs: number): void {
+    this.#ahead.set(path, this.verify(tool, path, timeoutMs));
+  }
+
   async verify(tool: ManagedCliTool, path: string, timeoutMs: number): Promise<CliVersionVerification> {
+    const ahead = this.#ahead.get(path);
+    this.#ahead.delete(path);
+    const known = await ahead;
+    if (known?.ok) return known;
     const start = this.#clock.now();
     const outcome = await this.#run(tool, path, timeoutMs);
     return { ...outcome, durationMs: this.#clock.now() - start };

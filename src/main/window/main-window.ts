@@ -78,7 +78,6 @@ export class MainWindow implements MainWindowAccess {
       size: { width: 1280, height: 800 },
       minimumSize: { width: 800, height: 600 },
       titleBar: false,
-      backgroundColor: '#F7F7F7',
       onCloseRequest: () => 'hide',
     });
     this.#window = window;

@@ -5,6 +5,7 @@ import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import type { ChatPorts } from './bridge-calls.ts';
 import { createAccountChat } from './chat.ts';
+import { recentSessions } from './records.ts';
 import { FakeHost, textOf } from './testing/fake-host.ts';
 import { quietPorts } from './testing/quiet-ports.ts';
 
@@ -262,6 +263,19 @@ test.for([true, false])(
 );
 
 describe('following the host', () => {
+  test('a message leaves while thousands of stored sessions are still being listed', async () => {
+    const host = new FakeHost();
+    host.answers.listSessions = () => new Promise(() => {});
+    const { surface: chat, end } = createAccountChat(quietPorts(host));
+    onTestFinished(end);
+    void chat.initialize();
+    await settled();
+    expect([chat.status.value, chat.sessionListFor(recentSessions).status]).toEqual(['ready', 'loading']);
+    chat.updateText('first');
+    await chat.send({ selection });
+    expect(host.arrivals).toMatchObject([{ text: 'first' }]);
+  });
+
   test('events behind a gap wait for one snapshot, and each counts once', async () => {
     const host = new FakeHost();
     const session = host.addSession('streaming');

@@ -59,7 +59,7 @@ export class HistoryMemoryCache {
 /** Of any plain value. What is shared or goes round in a circle counts once; without recursion, however deep it is. */
 export function estimateRetainedBytes(value: unknown): number {
   const waiting = [value];
-  const seen = new WeakSet<object>();
+  const seen = new Set<object>();
   let bytes = 0;
   while (waiting.length > 0) {
     const next = waiting.pop();

@@ -184,20 +184,19 @@ export function createLifecycle(ports: LifecyclePorts) {
     if (stream?.generation !== generation) openStream(generation);
     const isCurrent = (): boolean =>
       here.isCurrent && signIn.isAuthenticated && signIn.localCliAuthenticationGeneration === generation;
-    let from = clock.now();
-    const finish = (phase: string): boolean => {
-      const [before, now] = [from, clock.now()];
-      from = now;
-      const facts = { level: 'info', phase, durationMs: now - before, generation } as const;
+    const timed = async <Result>(phase: string, work: Promise<Result>): Promise<Result> => {
+      const start = clock.now();
+      const result = await work;
+      const facts = { level: 'info', phase, durationMs: clock.now() - start, generation } as const;
       diagnose('initialization_phase_completed', facts);
-      return isCurrent();
+      return result;
     };
-    await ports.loadSidebar();
-    if (!finish('sidebar_collections')) return;
-    await ports.loadPreferences();
-    if (!finish('permission_preferences')) return;
-    const failure = await loadCatalog(userId, generation, force);
-    if (!finish('model_catalog')) return;
+    // Thousands of stored sessions take seconds to be listed, and a new message needs none of them.
+    const listing = timed('sidebar_collections', ports.loadSidebar());
+    await timed('permission_preferences', ports.loadPreferences());
+    if (!isCurrent()) return;
+    const failure = await timed('model_catalog', loadCatalog(userId, generation, force));
+    if (!isCurrent()) return;
     catalogFailure = failure;
     if (failure) {
       setStatus('error', failure);
@@ -206,9 +205,8 @@ export function createLifecycle(ports: LifecyclePorts) {
     failedStarts = 0;
 
     following = undefined;
-    await workspace.fresh();
-    finish('runtime_snapshot');
-    await followed();
+    await timed('runtime_snapshot', workspace.fresh());
+    await Promise.all([followed(), listing]);
   }
 
   async function loadCatalog(accountId: string, generation: number, force: boolean): Promise<UnifiedError | undefined> {

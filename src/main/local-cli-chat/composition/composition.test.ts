@@ -253,3 +253,23 @@ test('a notice that was followed waits for the next sign-in of its account, and 
   await signIn(chat, 'bob');
   expect(await ask('localCliChat', 'leasePendingNavigationTarget')).toBeUndefined();
 });
+
+test('the next account has no file of the last one', async () => {
+  const chat = await startChat();
+  const { ask, home } = chat;
+  await signIn(chat, 'ada');
+  const model = { supplierId: await ownProvider(chat), modelId: 'm', permissionMode: 'ask' } as const;
+  const wanted = { operationId: operationId(), ...model, persistenceMode: 'persistent' } as const;
+  const { draftId } = dataOf(await ask('localCliChat', 'createDraftSession', wanted));
+  const content = { source: 'bytes', bytes: Buffer.from('secret'), sizeBytes: 6, mimeType: 'text/plain' } as const;
+  const files = [{ bridgeFileId: 'file', name: 'secret.txt', ...content }];
+  const registered = await ask('localCliChat', 'registerInputFiles', { operationId: operationId(), draftId, files });
+  const { resourceId } = dataOf(registered)[0]!.resource;
+  const open = () => ask('localCliChat', 'openLocalResource', { operationId: operationId(), resourceId });
+  expect(await open()).toEqual({ status: 'opened' });
+
+  await signIn(chat, 'bob');
+  expect(await open()).toEqual({ status: 'unavailable', reason: 'missing' });
+  const stored = () => readdir(join(home, 'data/local-cli/input-resources'), { recursive: true });
+  await vi.waitFor(async () => expect((await stored()).join()).not.toContain('secret.txt'));
+});

@@ -8,7 +8,7 @@ import { NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
 import { CompositeCredentialResolver } from '../credential-resolution/index.ts';
 import { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
-import { LimitErrorEnricher, SubscriptionLimitGate } from '../credential-resolution/subscription-limits.ts';
+import { LimitErrorEnricher, SubscriptionLimitGate } from '../interaction/subscription-limits.ts';
 import {
   ClaudeSdkMessageSource,
   CodexThreadReader,
@@ -22,9 +22,9 @@ import {
 import { DefaultDraftWorkingDirectory } from '../interaction/default-draft-working-directory.ts';
 import { ExistingSessionContextResolver } from '../interaction/existing-session-context.ts';
 import { InteractionOperations } from '../interaction/interaction-operations.ts';
-import { NativeRuntimeFactory } from '../interaction/native-runtime-factory.ts';
+import { NativeRuntimeFactory } from '../runtime/native-runtime-factory.ts';
 import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
-import type { MessageOwner, RemoteAdmission } from '../interaction/ports.ts';
+import type { MessageOwner, RemoteAdmission } from '../contract/ports.ts';
 import { SessionExecutionController } from '../interaction/session-execution-controller.ts';
 import { createCapabilityOperations, createSessionFeatures } from '../interaction/session-features.ts';
 import { SessionMcpPreferencesStorage } from '../interaction/session-mcp-preferences-storage.ts';

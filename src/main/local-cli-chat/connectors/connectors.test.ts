@@ -14,7 +14,7 @@ import { SecretBox } from '../../kit/secret-box.ts';
 import { PageChannels, pushToPage } from '../../page-channels.ts';
 import { SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
-import type { McpRuntimeConfiguration } from '../interaction/native-runtime.ts';
+import type { McpRuntimeConfiguration } from '../contract/native-runtime.ts';
 import { LocalCliChatHost } from '../LocalCliChatHost.ts';
 import { ConnectorRepository } from './connector-repository.ts';
 import { type Connectors, type LocalPluginContribution, startConnectors } from './index.ts';

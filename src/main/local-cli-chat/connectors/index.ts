@@ -2,7 +2,7 @@
 import type { Desktop } from '../../desktop.ts';
 import { CliOwnedConnectorDiscovery } from './cli-owned-connectors.ts';
 import { ConnectorApiClient, type ConnectorApiClientOptions } from './connector-api-client.ts';
-import { ConnectorConnectionTester } from './connector-connection-tester.ts';
+import type { ConnectorConnectionTester } from './connector-connection-tester.ts';
 import { ConnectorCoordinator, type ConnectorCoordinatorOptions } from './connector-coordinator.ts';
 import { type ConnectorHostOptions, serveConnectors } from './connector-host.ts';
 import { ConnectorRepository } from './connector-repository.ts';
@@ -63,6 +63,12 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     const env = customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env });
     return wrapped({ ...server, env }, wrapperScript);
   };
+  // It brings the MCP client along, which is large, and few users ever look at the tools of a connector.
+  let tester: Promise<ConnectorConnectionTester> | undefined;
+  const loadTester = async (): Promise<ConnectorConnectionTester> => {
+    const { ConnectorConnectionTester } = await import('./connector-connection-tester.ts');
+    return new ConnectorConnectionTester({ fetch: upstreamFetch, started });
+  };
   const displayNames = new McpToolDisplayNames();
   const reconciler = new ConnectorRuntimeReconciler({
     credentials,
@@ -81,7 +87,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     repository: new ConnectorRepository(folders.userData),
     secrets,
     cliOwned: new CliOwnedConnectorDiscovery({ homeDirectory: folders.home, registry }),
-    tester: new ConnectorConnectionTester({ fetch: upstreamFetch, started }),
+    tester: { listTools: async (...question) => (await (tester ??= loadTester())).listTools(...question) },
     reconciler,
     credentials,
     getPluginContributions,

@@ -1,5 +1,5 @@
 /** How MCP servers that are programs on this computer are started. */
-import type { RuntimeMcpServer } from '../interaction/native-runtime.ts';
+import type { RuntimeMcpServer } from '../contract/native-runtime.ts';
 
 export interface StdioServer {
   /** The name by which the agents know it. Empty when no agent speaks with it: its tools keep their names. */

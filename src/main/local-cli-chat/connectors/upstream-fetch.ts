@@ -1,5 +1,4 @@
-import { createSecureContext, getCACertificates } from 'node:tls';
-import { Agent } from 'undici';
+import { trustingAgent } from '../../kit/trusting-agent.ts';
 
 const MAXIMUM_REDIRECTS = 3;
 
@@ -8,12 +7,10 @@ const MAXIMUM_REDIRECTS = 3;
  * are for: it may only send on to another path of its own.
  */
 export function createUpstreamFetch(certificateAuthority: string | undefined): typeof fetch {
-  const ca = [...getCACertificates('default'), ...getCACertificates('system'), certificateAuthority ?? []].flat();
-  const connect = { secureContext: createSecureContext({ ca: [...new Set(ca)] }) };
-  const dispatcher = new Agent({ connect, headersTimeout: 0, bodyTimeout: 0 });
+  const agent = trustingAgent(certificateAuthority, { headersTimeout: 0, bodyTimeout: 0 });
 
   const send = async (address: URL, request: RequestInit, redirects: number): Promise<Response> => {
-    const options = { ...request, redirect: 'manual', dispatcher } as const;
+    const options = { ...request, redirect: 'manual', dispatcher: await agent() } as const;
     const answer = await fetch(address, options);
     const location = [307, 308].includes(answer.status) ? answer.headers.get('location') : null;
     const target = location === null ? null : URL.parse(location, address);

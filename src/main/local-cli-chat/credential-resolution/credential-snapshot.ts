@@ -63,3 +63,8 @@ export class CredentialSnapshot {
     throw new CliCredentialResolutionError('Credential snapshots are not serializable');
   }
 }
+
+export function isProviderUrl(text: string): boolean {
+  const url = URL.parse(text);
+  return url !== null && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
+}

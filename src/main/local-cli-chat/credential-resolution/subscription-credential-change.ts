@@ -1,6 +1,6 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
-import { isOfficialSupplier } from './subscription-limits.ts';
+import { isOfficialSupplier } from './subscription-replies.ts';
 
 export interface CredentialChangeOptions {
   clearCredentialCache: () => void;

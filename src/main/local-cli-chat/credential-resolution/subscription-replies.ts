@@ -2,7 +2,7 @@
 import { defineCodec, oneOf, optional, record, refined, refuse, type Validator } from '#shared-types/codec.ts';
 import type { Infer } from '#shared-types/codec.ts';
 import { boolean, finiteNumber, integer, text, utcTimestamp } from '#shared-types/values.ts';
-import { isProviderUrl } from '../adapters/codex/process-config.ts';
+import { isProviderUrl } from './credential-snapshot.ts';
 
 const filledText: Validator<string> = (value) => {
   const checked = text(value);
@@ -109,3 +109,6 @@ export const limitClassificationCodec = defineCodec(
   ),
 );
 export interface LimitFailureClassification extends Infer<typeof limitClassificationCodec> {}
+
+/** The service's own models, which are metered. */
+export const isOfficialSupplier = (supplierId: string): boolean => supplierId.startsWith('default:');

@@ -6,7 +6,7 @@ import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { CredentialChangeCoordinator } from './subscription-credential-change.ts';
 import { type CredentialContext, SubscriptionCredentialProvider } from './subscription-credential-provider.ts';
-import { LimitErrorEnricher, SubscriptionLimitGate } from './subscription-limits.ts';
+import { LimitErrorEnricher, SubscriptionLimitGate } from '../interaction/subscription-limits.ts';
 
 const CREDENTIAL = 'GET /api/app/subscription/current-user-credential';
 const USAGE = 'GET /api/app/token-metering/usage-summary';

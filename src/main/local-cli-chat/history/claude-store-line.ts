@@ -1,3 +1,5 @@
+import { getCompileCacheDir } from 'node:module';
+import { dirname } from 'node:path';
 import { Worker } from 'node:worker_threads';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { ClaudeSessionStore } from './claude-session-store.ts';
@@ -68,7 +70,10 @@ export class ClaudeStoreLine {
 
   #start(): Worker {
     const { environment = environmentOfAgents() } = this.#options;
-    const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), { env: environment });
+    // A thread shares the host's cache of translated files only when it is told; it is kept in a folder for each version.
+    const cache = getCompileCacheDir();
+    const env = { ...environment, ...(cache && { NODE_COMPILE_CACHE: dirname(cache) }) };
+    const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), { env });
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);
     };

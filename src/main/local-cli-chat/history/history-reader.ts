@@ -7,7 +7,7 @@ import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import { isObject, objectIn } from '../../kit/json.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import type { ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
-import type { MessageOwner } from '../interaction/ports.ts';
+import type { MessageOwner } from '../contract/ports.ts';
 import { buildClaudeHistoryTurns, type ClaudeHistoryOptions } from './claude-history-turns.ts';
 import type { LoadSkillDisplayName } from './claude-index.ts';
 import type { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';

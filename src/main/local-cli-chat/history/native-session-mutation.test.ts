@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { SessionDeletionPreparation } from '../interaction/ports.ts';
+import type { SessionDeletionPreparation } from '../contract/ports.ts';
 import { SessionMutationService } from './native-session-mutation.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 

@@ -10,7 +10,7 @@ import {
 import { sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import { errorCode, errorMessage } from '../../kit/errors.ts';
-import type { RemoteAdmission, SessionExecution } from '../interaction/ports.ts';
+import type { RemoteAdmission, SessionExecution } from '../contract/ports.ts';
 import type { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
 import type { NativeSessionMutations } from './native-session-mutations.ts';
 import type { SessionIndexEntry } from './session-entry.ts';

@@ -1,5 +1,5 @@
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { RemoteAdmission } from '../interaction/ports.ts';
+import type { RemoteAdmission } from '../contract/ports.ts';
 import { buildClaudeHistoryTurns } from './claude-history-turns.ts';
 import type { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';

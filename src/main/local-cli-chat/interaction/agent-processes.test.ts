@@ -16,7 +16,7 @@ import { BatchingEventOutlet } from '../runtime/event-outlet.ts';
 import type { NativeLaunchOptions } from '../runtime/native-launch.ts';
 import { RuntimeLifecycleManager } from '../runtime/runtime-lifecycle-manager.ts';
 import { credentials } from '../runtime/testing/launch-agent.ts';
-import { NativeRuntimeFactory } from './native-runtime-factory.ts';
+import { NativeRuntimeFactory } from '../runtime/native-runtime-factory.ts';
 import { SessionExecutionController, type SessionExecutionOptions } from './session-execution-controller.ts';
 import { newDraft, storedSession, surroundings } from './testing/surroundings.ts';
 

@@ -24,7 +24,7 @@ import type {
   RevisionClock,
   RuntimeRecord,
   SessionExecution,
-} from './ports.ts';
+} from '../contract/ports.ts';
 import { RuntimeFeatures } from './runtime-features.ts';
 import { resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
 

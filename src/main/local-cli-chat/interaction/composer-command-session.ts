@@ -6,8 +6,8 @@ import {
   type CachedCommand,
   type ClaudeCommandAnswers,
 } from './composer-command-lists.ts';
-import type { NativeComposerEvent } from './native-runtime.ts';
-import type { RuntimeFeature, RuntimeRecord } from './ports.ts';
+import type { NativeComposerEvent } from '../contract/native-runtime.ts';
+import type { RuntimeFeature, RuntimeRecord } from '../contract/ports.ts';
 
 /** What Claude Code has told of its commands: at the start of a turn, and whenever they change. */
 type News = Pick<ClaudeCommandAnswers, 'initialization'> & { commands?: unknown };

@@ -13,7 +13,7 @@ import { errorMessage } from '../../kit/errors.ts';
 import type { ContextUsageChange, RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import type { AuthorizationLease } from '../authentication/index.ts';
 import { toErrorResult } from './execution-errors.ts';
-import type { RuntimeFeature, RuntimeRecord, SessionExecution } from './ports.ts';
+import type { RuntimeFeature, RuntimeRecord, SessionExecution } from '../contract/ports.ts';
 import { RuntimeFeatures } from './runtime-features.ts';
 
 type Detail = ContextUsageReport['detail'];

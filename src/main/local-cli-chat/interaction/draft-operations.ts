@@ -15,7 +15,7 @@ import {
 } from './draft-session-controller.ts';
 import { isDirectory } from './existing-session-context.ts';
 import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
-import type { AuthorizationLease, Caller, DraftAcceptance, DraftPort } from './ports.ts';
+import type { AuthorizationLease, Caller, DraftAcceptance, DraftPort } from '../contract/ports.ts';
 import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
 
 /** The paired browser on whose behalf an operation runs. */

@@ -15,7 +15,7 @@ import type {
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import { errorMessage } from '#main/kit/errors.ts';
 import { toErrorResult } from './execution-errors.ts';
-import type { Caller } from './ports.ts';
+import type { Caller } from '../contract/ports.ts';
 import {
   hasConfigurationTrouble,
   type RuntimeConfiguration,

@@ -16,8 +16,8 @@ import {
   type InteractionOperationsOptions,
   type LocalSessionExecution,
 } from './interaction-operations.ts';
-import type { RuntimeCallbacks, RuntimeLaunchRequest } from './native-runtime.ts';
-import type { DraftPort } from './ports.ts';
+import type { RuntimeCallbacks, RuntimeLaunchRequest } from '../contract/native-runtime.ts';
+import type { DraftPort } from '../contract/ports.ts';
 import { FakeAgent } from './testing/fake-agent.ts';
 import { fakeRecord } from './testing/fake-record.ts';
 import { FakeLease } from './testing/featured-sessions.ts';

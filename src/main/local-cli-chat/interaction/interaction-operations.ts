@@ -26,7 +26,7 @@ import type {
   RuntimeRecord,
   SessionDeletionPreparation,
   SessionExecution,
-} from './ports.ts';
+} from '../contract/ports.ts';
 import { executionSelectionOptions, firstAvailableSelection, type SelectionCatalog } from './selection-options.ts';
 
 /** A new chat that has no draft yet. */

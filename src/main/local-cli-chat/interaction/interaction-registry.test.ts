@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
-import { PermissionModeState } from '../runtime/permission-modes.ts';
+import { PermissionModeState } from '../adapters/permission-modes.ts';
 import { newReducer } from '../runtime/testing/folded-session.ts';
 import { InteractionRegistry } from './interaction-registry.ts';
-import type { NativeInteraction } from './native-runtime.ts';
+import type { NativeInteraction } from '../contract/native-runtime.ts';
 
 const allowOnce: InteractionResponse = { kind: 'permission', decision: 'allow_once' };
 

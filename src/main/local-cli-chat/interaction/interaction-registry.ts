@@ -4,8 +4,8 @@ import type { InteractionRequest, InteractionResponse } from '#shared-types/loca
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import { assertInteractionResponseMatches } from '../runtime/native-interactions.ts';
-import type { NativeInteraction } from './native-runtime.ts';
-import type { InteractionBinding, InteractionPort } from './ports.ts';
+import type { NativeInteraction } from '../contract/native-runtime.ts';
+import type { InteractionBinding, InteractionPort } from '../contract/ports.ts';
 
 interface RegisteredRuntime {
   readonly binding: InteractionBinding;

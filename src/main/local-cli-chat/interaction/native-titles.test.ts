@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { settled } from '#app-shared/base/manual-clock.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
-import type { NativeRuntimeHandle } from './native-runtime.ts';
+import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import { claude, codex, featuredSessions } from './testing/featured-sessions.ts';
 
 type Outcome = 'generated' | 'retryable_null' | 'wait_timed_out';

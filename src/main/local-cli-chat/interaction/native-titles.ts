@@ -3,8 +3,8 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { computeSessionHash } from '../diagnostics/index.ts';
 import type { ActiveMutation, SessionIndex, SessionIndexEntry } from '../history/index.ts';
-import type { NativeTitleSettlement } from './native-runtime.ts';
-import type { RemoteAdmission, RuntimeFeature, RuntimeRecord, SessionExecution } from './ports.ts';
+import type { NativeTitleSettlement } from '../contract/native-runtime.ts';
+import type { RemoteAdmission, RuntimeFeature, RuntimeRecord, SessionExecution } from '../contract/ports.ts';
 import { RuntimeFeatures } from './runtime-features.ts';
 
 export interface NativeTitlesOptions {

@@ -3,7 +3,7 @@ import { defineCodec, exactly, type Infer, record } from '#shared-types/codec.ts
 import { type PermissionMode, permissionMode } from '#shared-types/local-cli-chat/session.ts';
 import { integer } from '#shared-types/values.ts';
 import { AccountStore } from '../../kit/account-store.ts';
-import type { RemoteAdmission } from './ports.ts';
+import type { RemoteAdmission } from '../contract/ports.ts';
 
 const documentCodec = defineCodec(
   record({

@@ -1,6 +1,6 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { DispatchError, ProcessExit } from './native-runtime.ts';
+import type { DispatchError, ProcessExit } from '../contract/native-runtime.ts';
 
 export const deliveryFailure: DispatchError = {
   category: 'process',

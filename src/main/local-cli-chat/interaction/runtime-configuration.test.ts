@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { settled } from '#app-shared/base/manual-clock.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { RuntimeMcpServer } from './native-runtime.ts';
+import type { RuntimeMcpServer } from '../contract/native-runtime.ts';
 import type { SessionExecutionOptions } from './session-execution-controller.ts';
 import type { FakeAgent } from './testing/fake-agent.ts';
 import { liveSessions, storedSession } from './testing/surroundings.ts';

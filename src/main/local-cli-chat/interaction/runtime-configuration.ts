@@ -4,7 +4,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ExecutionSelection, QueuePausedReason, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { type AgentLink, ProcessGone } from '../runtime/agent-link.ts';
-import type { McpRuntimeConfiguration, NativeRuntimeHandle, ProcessConfiguration } from './native-runtime.ts';
+import type { McpRuntimeConfiguration, NativeRuntimeHandle, ProcessConfiguration } from '../contract/native-runtime.ts';
 import { isSameSelection, type SessionRuntimeRecord } from './runtime-record.ts';
 import { isOfficialSupplier, resolveSelection, routeTo, type SupplierCatalog } from './supplier-catalog.ts';
 

@@ -1,4 +1,4 @@
-import type { RuntimeFeature, RuntimeFeatureFactory, RuntimeRecord } from './ports.ts';
+import type { RuntimeFeature, RuntimeFeatureFactory, RuntimeRecord } from '../contract/ports.ts';
 
 /** One kind of feature; what it knows of a session is found by the session's record. */
 export class RuntimeFeatures<Feature extends RuntimeFeature> {

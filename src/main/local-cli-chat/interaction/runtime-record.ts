@@ -12,7 +12,7 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { computeSessionHash, type LocalCliDiagnostics, redactingDiagnostics } from '../diagnostics/index.ts';
 import { type AgentListener, AgentLink, ProcessGone, type StopIntent } from '../runtime/agent-link.ts';
-import { PermissionModeState } from '../runtime/permission-modes.ts';
+import { PermissionModeState } from '../adapters/permission-modes.ts';
 import type { ProcessSlot } from '../runtime/process-slot.ts';
 import type { RuntimeLifecycleManager, SupervisedSession } from '../runtime/runtime-lifecycle-manager.ts';
 import { UnifiedEventReducer } from '../runtime/unified-event-reducer.ts';
@@ -27,7 +27,7 @@ import type {
   ProcessExit,
   RuntimeCallbacks,
   RuntimeLaunchRequest,
-} from './native-runtime.ts';
+} from '../contract/native-runtime.ts';
 import type {
   Caller,
   EventOutlet,
@@ -36,7 +36,7 @@ import type {
   RuntimeFeature,
   RuntimeFeatureFactory,
   RuntimeRecord,
-} from './ports.ts';
+} from '../contract/ports.ts';
 import { type QueuedMessage, type QueueRuntimePort, SessionInputQueue } from './session-input-queue.ts';
 import type { DispatchContext } from './submit-message.ts';
 

@@ -7,7 +7,7 @@ import {
   sessionPluginDetailsResultCodec,
 } from '#shared-types/local-cli-chat/results.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
-import type { NativeRuntimeHandle } from './native-runtime.ts';
+import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import { createCapabilityOperations } from './session-features.ts';
 import { collectPlugins, collectServers, collectSkills } from './session-capabilities-entries.ts';
 import { claude, codex, FakeLease, featuredSessions } from './testing/featured-sessions.ts';

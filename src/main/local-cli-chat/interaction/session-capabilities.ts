@@ -10,8 +10,8 @@ import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import { errorMessage } from '../../kit/errors.ts';
 import type { ComposerCommandDiscovery } from './composer-command-discovery.ts';
-import type { NativeRuntimeHandle, ProcessConfiguration } from './native-runtime.ts';
-import type { AuthorizationLease, Caller, RuntimeRecord, SessionExecution } from './ports.ts';
+import type { NativeRuntimeHandle, ProcessConfiguration } from '../contract/native-runtime.ts';
+import type { AuthorizationLease, Caller, RuntimeRecord, SessionExecution } from '../contract/ports.ts';
 import { collectPlugins, collectServers, collectSkills } from './session-capabilities-entries.ts';
 import type { SessionMcpPreferences } from './session-mcp-preferences.ts';
 

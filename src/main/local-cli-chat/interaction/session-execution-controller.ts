@@ -23,7 +23,7 @@ import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { computeSessionHash } from '../diagnostics/index.ts';
 import { publicReason, SessionExecutionError, toErrorResult } from './execution-errors.ts';
 import { ExecutionSelections } from './execution-selection.ts';
-import type { NativeRuntimeFactory } from './native-runtime-factory.ts';
+import type { NativeRuntimeFactory } from '../runtime/native-runtime-factory.ts';
 import type {
   AuthorizationLease,
   Caller,
@@ -31,7 +31,7 @@ import type {
   RuntimeRecord,
   SessionDeletionPreparation,
   SessionExecution,
-} from './ports.ts';
+} from '../contract/ports.ts';
 import { hasConfigurationTrouble, observeServers, RuntimeConfiguration } from './runtime-configuration.ts';
 import { type RuntimeHost, SessionRuntimeRecord, type SessionStart } from './runtime-record.ts';
 import { MessageSubmission, type Sender, type SubmitMessageOptions } from './submit-message.ts';

@@ -6,7 +6,7 @@ import type { GuardedOperations, OperationRequest } from '../ipc/guarded-surface
 import { ComposerCommandDiscovery, type ComposerCommandDiscoveryOptions } from './composer-command-discovery.ts';
 import { ContextUsageRequests } from './context-usage.ts';
 import { NativeTitles, type NativeTitlesOptions } from './native-titles.ts';
-import type { RuntimeFeatureFactory, SessionExecution } from './ports.ts';
+import type { RuntimeFeatureFactory, SessionExecution } from '../contract/ports.ts';
 import { SessionCapabilities, type SessionCapabilitiesOptions } from './session-capabilities.ts';
 
 export interface SessionFeaturesOptions

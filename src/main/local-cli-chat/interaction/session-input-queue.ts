@@ -14,7 +14,7 @@ import type { TurnOrigin } from '#shared-types/local-cli-chat/turns.ts';
 import type { RuntimeInput, RuntimeInputOf, TurnCompletion } from '../adapters/unified/runtime-inputs.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { NoAnswer, ProcessGone } from '../runtime/agent-link.ts';
-import type { DispatchError, DispatchOutcome, ProcessExit } from './native-runtime.ts';
+import type { DispatchError, DispatchOutcome, ProcessExit } from '../contract/native-runtime.ts';
 import {
   acceptanceUnknown,
   configurationRefusal,

@@ -10,7 +10,7 @@ import type { NativeInput, NativeInputMapper } from '../adapters/unified/native-
 import { type LocalCliDiagnostics, redactingDiagnostics } from '../diagnostics/index.ts';
 import { ProcessGone } from '../runtime/agent-link.ts';
 import { publicReason, toErrorResult } from './execution-errors.ts';
-import type { DispatchError, DispatchOutcome } from './native-runtime.ts';
+import type { DispatchError, DispatchOutcome } from '../contract/native-runtime.ts';
 import type {
   AuthorizationLease,
   Caller,
@@ -20,7 +20,7 @@ import type {
   MessageOwner,
   MessageResourcePort,
   RemoteAdmission,
-} from './ports.ts';
+} from '../contract/ports.ts';
 import type { SessionRuntimeRecord } from './runtime-record.ts';
 import type { QueuedMessage, SubmitOutcome } from './session-input-queue.ts';
 

@@ -25,7 +25,7 @@ import type {
   LocalCliAuthenticationGuard,
   RendererAuthorization,
 } from '../authentication/index.ts';
-import type { RemoteOwner, ResourceOwner } from '../resources/index.ts';
+import type { RemoteOwner, ResourceOwner } from '../authentication/resource-owner.ts';
 
 /** For whom an operation runs. */
 export interface OperationRequest extends RendererAuthorization {

@@ -2,7 +2,7 @@ import { mkdtemp, rm, symlink, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { readLocalImage } from './local-image.ts';
+import { readLocalImage } from '../resources/local-image.ts';
 import { createPageOriginMatcher } from './sender-validation.ts';
 
 test.each([

@@ -4,6 +4,6 @@ export { serveLocalMedia } from './local-media.ts';
 export { LocalResourceRegistry } from './local-resource-registry.ts';
 export { createResourceOperations } from './resource-operations.ts';
 export { deriveProductResources } from './product-resources.ts';
-export type { RemoteOwner, ResourceOwner } from './resource-owner.ts';
+export type { RemoteOwner, ResourceOwner } from '../authentication/resource-owner.ts';
 export type { StagedInputFile } from './verified-copy.ts';
 export { WorkingDirectoryTree } from './working-directory-tree.ts';

@@ -31,7 +31,7 @@ import {
   stateReason,
 } from './resource-files.ts';
 import { inlineMediaFileName } from './resource-names.ts';
-import { type RemoteOwner, type ResourceOwner, resourceOwnerKey } from './resource-owner.ts';
+import { type RemoteOwner, type ResourceOwner, resourceOwnerKey } from '../authentication/resource-owner.ts';
 import {
   asImage,
   describe,

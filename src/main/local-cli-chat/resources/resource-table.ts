@@ -1,7 +1,7 @@
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { sessionListKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RegisteredPath } from './resource-files.ts';
-import { type ResourceOwner, resourceOwnerKey } from './resource-owner.ts';
+import { type ResourceOwner, resourceOwnerKey } from '../authentication/resource-owner.ts';
 
 /** What stands behind a handle. It belongs to a draft, to a session, or is free for all messages of its owner. */
 export interface LocalResourceRecord extends RegisteredPath {

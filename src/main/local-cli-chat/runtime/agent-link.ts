@@ -11,7 +11,7 @@ import type {
   ProcessConfiguration,
   ProcessExit,
   RuntimeCallbacks,
-} from '../interaction/native-runtime.ts';
+} from '../contract/native-runtime.ts';
 import { OrderedDelivery } from './ordered-delivery.ts';
 
 const ANSWER_MS = 60_000;

@@ -14,7 +14,7 @@ import {
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude-event-converter.ts';
 import { contextUsageFromHistory, parseContextUsageReport } from '../adapters/unified/context-usage.ts';
-import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../interaction/native-runtime.ts';
+import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../contract/native-runtime.ts';
 import { ClaudePrompts } from './claude-prompts.ts';
 import {
   type McpStartupTracker,
@@ -23,7 +23,7 @@ import {
   toClaudeMcpServerMap,
 } from './mcp-startup.ts';
 import type { NativeLaunchOptions, NativeLaunchRequest } from './native-launch.ts';
-import { AgentPermissionMode, claudePermissionMode } from './permission-modes.ts';
+import { AgentPermissionMode, claudePermissionMode } from '../adapters/permission-modes.ts';
 import type { RuntimeOutput } from './runtime-output.ts';
 
 export const DEFAULT_CONTEXT_WINDOW = 200_000;

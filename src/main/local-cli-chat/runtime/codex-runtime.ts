@@ -15,10 +15,10 @@ import type { CodexEventConverter } from '../adapters/unified/codex-event-conver
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { shortErrorCode } from '../diagnostics/index.ts';
-import type { DispatchError, DispatchOutcome, NativeRuntimeHandle } from '../interaction/native-runtime.ts';
+import type { DispatchError, DispatchOutcome, NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import type { McpStartupTracker } from './mcp-startup.ts';
 import type { NativeLaunchOptions, NativeLaunchRequest } from './native-launch.ts';
-import { AgentPermissionMode, codexTurnPermissionSettings } from './permission-modes.ts';
+import { AgentPermissionMode, codexTurnPermissionSettings } from '../adapters/permission-modes.ts';
 import type { RuntimeOutput } from './runtime-output.ts';
 
 export interface CodexRuntimeParts {

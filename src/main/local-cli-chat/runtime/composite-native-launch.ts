@@ -9,8 +9,8 @@ import {
   isTraced,
   noopLocalCliDiagnostics,
 } from '../diagnostics/index.ts';
-import type { NativeLaunchPort } from '../interaction/native-runtime-factory.ts';
-import type { NativeRuntimeHandle } from '../interaction/native-runtime.ts';
+import type { NativeLaunchPort } from './native-runtime-factory.ts';
+import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import { launchClaude } from './launch-claude.ts';
 import { launchCodex } from './launch-codex.ts';
 import type { NativeLaunchOptions, NativeLaunchRequest } from './native-launch.ts';

@@ -1,6 +1,6 @@
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { UnifiedEvent, UnifiedEventType } from '#shared-types/local-cli-chat/events.ts';
-import type { EventOutlet, RevisionClock } from '../interaction/ports.ts';
+import type { EventOutlet, RevisionClock } from '../contract/ports.ts';
 import { OrderedDelivery } from './ordered-delivery.ts';
 
 const HELD_MS = 50;

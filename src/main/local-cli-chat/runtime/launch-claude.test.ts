@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
 import type { JsonObject } from '../../kit/json.ts';
-import type { NativeRuntimeHandle } from '../interaction/native-runtime.ts';
+import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import type { LocalModelBridge } from './claude-ports.ts';
 import { credentials, KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
 

@@ -7,7 +7,7 @@ import { emitCodexProtocolDiagnostics, shortErrorCode } from '../diagnostics/ind
 import { CodexRuntime } from './codex-runtime.ts';
 import { toCodexMcpServerConfig, watchCodexMcpStartup } from './mcp-startup.ts';
 import { launchFailure, type NativeLaunchOptions, type NativeLaunchRequest } from './native-launch.ts';
-import { codexApprovalPolicy } from './permission-modes.ts';
+import { codexApprovalPolicy } from '../adapters/permission-modes.ts';
 import type { RuntimeOutput } from './runtime-output.ts';
 
 /** Starts a Codex process for one session, with a new thread or a stored one. */

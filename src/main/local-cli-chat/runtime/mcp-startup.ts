@@ -3,7 +3,7 @@ import type { ClaudeMcpServer, ClaudeSession } from '../adapters/claude/index.ts
 import { textIn } from '../../kit/json.ts';
 import type { CodexAppServerClient, CodexNotification } from '../adapters/codex/index.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
-import type { RuntimeMcpServer } from '../interaction/native-runtime.ts';
+import type { RuntimeMcpServer } from '../contract/native-runtime.ts';
 
 type ServerState = 'ready' | 'failed' | 'cancelled' | 'starting' | 'unknown';
 

@@ -6,7 +6,7 @@ import type { CodexProcessManager } from '../adapters/codex/index.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import type { CredentialSnapshot } from '../credential-resolution/index.ts';
 import { type LocalCliDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
-import type { RuntimeCallbacks, RuntimeLaunchRequest, RuntimeMcpServer } from '../interaction/native-runtime.ts';
+import type { RuntimeCallbacks, RuntimeLaunchRequest, RuntimeMcpServer } from '../contract/native-runtime.ts';
 import type { ClaudeSessionStore, LocalModelBridge } from './claude-ports.ts';
 
 export interface NativeLaunchRequest extends RuntimeLaunchRequest, RuntimeCallbacks {

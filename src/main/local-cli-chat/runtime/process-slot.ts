@@ -1,5 +1,5 @@
 import { SerialQueue } from '#app-shared/base/queues.ts';
-import type { Caller } from '../interaction/ports.ts';
+import type { Caller } from '../contract/ports.ts';
 import type { AgentLink, StopFailure, StopIntent } from './agent-link.ts';
 
 export interface ProcessOwner {

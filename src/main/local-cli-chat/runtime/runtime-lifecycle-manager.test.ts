@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
-import type { ProcessConfiguration } from '../interaction/native-runtime.ts';
+import type { ProcessConfiguration } from '../contract/native-runtime.ts';
 import { FakeAgent } from '../interaction/testing/fake-agent.ts';
 import { AgentLink, type AgentListener } from './agent-link.ts';
 import type { ProcessSlot } from './process-slot.ts';

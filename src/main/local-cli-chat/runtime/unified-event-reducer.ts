@@ -10,7 +10,7 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { emptyContextUsage, reduceContextUsage } from '../adapters/unified/context-usage.ts';
 import { limitPublicText } from '../adapters/unified/public-text-budget.ts';
 import type { ContextUsageChange, RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
-import type { RevisionClock, SessionReducer, SessionReducerOptions } from '../interaction/ports.ts';
+import type { RevisionClock, SessionReducer, SessionReducerOptions } from '../contract/ports.ts';
 import { SessionSnapshot } from './session-snapshot.ts';
 import { SubagentFolding } from './subagent-folding.ts';
 import { type RuntimeNews, TurnFolding } from './turn-folding.ts';

@@ -12,11 +12,13 @@ import {
   UiInput,
   UiMenu,
   UiMenuItem,
+  UiPopover,
   UiSelect,
   UiSplitHandle,
   UiTabs,
 } from './index.ts';
 import { popupPosition } from './popup-position.ts';
+import UiDateRange from './UiDateRange.vue';
 
 enableAutoUnmount(afterEach);
 beforeEach(() => document.body.replaceChildren());
@@ -88,6 +90,57 @@ describe('a menu', () => {
     await settle();
     expect(document.querySelectorAll('[role=menu]').length).toBe(0);
   });
+});
+
+it('a popover takes the keyboard, keeps beside its trigger and gives the keyboard back', async () => {
+  const popover = mount(UiPopover, {
+    ...onPage,
+    slots: { trigger: (trigger: object) => h('button', trigger, 'Notices'), default: () => h('button', 'Mark read') },
+  });
+  const trigger = popover.get('button');
+  const place = vi.spyOn(trigger.element, 'getBoundingClientRect').mockReturnValue(new DOMRect(100, 10, 60, 20));
+  trigger.element.focus();
+  await trigger.trigger('click');
+  await settle();
+  const popup = document.querySelector<HTMLElement>('[role=dialog]')!;
+  expect([document.activeElement === popup, popup.style.left]).toEqual([true, '100px']);
+  place.mockReturnValue(new DOMRect(300, 10, 60, 20));
+  await vi.waitFor(() => expect(popup.style.left).toBe('300px'));
+  await press('Tab');
+  expect(focused()).toBe('Mark read');
+  await press('Escape');
+  expect([focused(), document.querySelector('[role=dialog]')]).toEqual(['Notices', null]);
+});
+
+it('letters typed in a row find the name that begins with them, the same letter again the next one', async () => {
+  const options = ['Opus', 'Sonnet 5', 'Sonnet 4', 'Sol'].map((label) => ({ value: label, label }));
+  const select = mount(UiSelect, { ...onPage, props: { options, modelValue: 'Opus' } });
+  await select.get('[role=combobox]').trigger('click');
+  await settle();
+  for (const letter of 'sol') await press(letter);
+  expect(focused()).toBe('Sol');
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  for (const letter of 'ss') await press(letter);
+  expect(focused()).toBe('Sonnet 4');
+});
+
+it('a date range is chosen with the keys, from its first day to its last, and cleared', async () => {
+  const range = mount(UiDateRange, {
+    ...onPage,
+    props: { label: 'Period', modelValue: [new Date(2026, 0, 30), new Date(2026, 1, 2)] },
+  });
+  const trigger = range.get<HTMLButtonElement>('button');
+  await trigger.trigger('click');
+  await settle();
+  expect(focused()).toBe('30');
+  await press('Enter');
+  await press('ArrowDown');
+  expect(range.emitted('update:modelValue')).toBeUndefined();
+  await press('Enter');
+  await trigger.trigger('click');
+  await settle();
+  document.querySelector<HTMLElement>('[role=dialog] > button')?.click();
+  expect(range.emitted('update:modelValue')).toEqual([[[new Date(2026, 0, 30), new Date(2026, 1, 6)]], [undefined]]);
 });
 
 it('a select shows its choice and takes another', async () => {

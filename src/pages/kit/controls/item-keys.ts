@@ -5,6 +5,10 @@ const steps: Readonly<Record<Direction, Readonly<Record<string, number>>>> = {
   horizontal: { ArrowRight: 1, ArrowLeft: -1 },
 };
 
+/** Letters typed one after the other are the beginning of one name, as long as the focus stays where they led. */
+const typingPause = 500;
+let search: { typed: string; time: number; item?: HTMLElement } = { typed: '', time: -Infinity };
+
 /** Arrow keys, Home, End and first letters move the focus among the items; gives the item that took it. */
 export function moveByKey(
   event: KeyboardEvent,
@@ -21,7 +25,7 @@ export function moveByKey(
 }
 
 function itemForKey(
-  { key, ctrlKey, metaKey, altKey }: KeyboardEvent,
+  { key, ctrlKey, metaKey, altKey, timeStamp }: KeyboardEvent,
   items: readonly HTMLElement[],
   current: number,
   arrows: Readonly<Record<string, number>>,
@@ -31,6 +35,24 @@ function itemForKey(
   const step = arrows[key];
   if (step !== undefined) return items.at((current < 0 && step < 0 ? -1 : current + step) % items.length);
   if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey) return undefined;
-  const following = [...items.slice(current + 1), ...items.slice(0, current + 1)];
-  return following.find((item) => item.textContent?.trim().toLowerCase().startsWith(key.toLowerCase()));
+  return itemBeginningWith(key.toLowerCase(), timeStamp, items, current);
+}
+
+function itemBeginningWith(
+  letter: string,
+  time: number,
+  items: readonly HTMLElement[],
+  current: number,
+): HTMLElement | undefined {
+  const goesOn = time - search.time < typingPause && items[current] === search.item;
+  const typed = goesOn ? search.typed + letter : letter;
+  // The same letter again means the next name; a longer beginning may still be that of the current one.
+  const isRepeated = typed === letter.repeat(typed.length);
+  const start = isRepeated ? current + 1 : Math.max(current, 0);
+  const beginning = isRepeated ? letter : typed;
+  const found = [...items.slice(start), ...items.slice(0, start)].find((item) =>
+    item.textContent?.trim().toLowerCase().startsWith(beginning),
+  );
+  search = { typed, time, item: found ?? items[current] };
+  return found;
 }

@@ -74,7 +74,7 @@ export function useModal(modal: Modal): void {
 const focusable =
   'button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), a[href], [tabindex="0"]';
 
-function keepTabInside(dialog: HTMLElement, event: KeyboardEvent): void {
+export function keepTabInside(dialog: HTMLElement, event: KeyboardEvent): void {
   const elements = [...dialog.querySelectorAll<HTMLElement>(focusable)].filter(
     (element) => element.tabIndex >= 0 && element.checkVisibility({ visibilityProperty: true }),
   );

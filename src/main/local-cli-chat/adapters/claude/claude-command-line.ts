@@ -2,7 +2,7 @@ import { dirname } from 'node:path';
 import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import { withSearchPath } from '../../../kit/environment.ts';
 import { privateRuntimeExecutable } from '../../../varlune-paths.ts';
-import { claudePermissionMode } from '../../runtime/permission-modes.ts';
+import { claudePermissionMode } from '../permission-modes.ts';
 import {
   type ClaudeExecutionSelection,
   type ClaudeLaunchRoute,

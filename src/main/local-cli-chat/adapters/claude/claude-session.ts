@@ -4,7 +4,7 @@ import {
   type ManagedCliInvocation,
   resolveManagedCliInvocation,
 } from '../../../provisioning/managed-cli-invocation.ts';
-import type { ClaudePermissionMode } from '../../runtime/permission-modes.ts';
+import type { ClaudePermissionMode } from '../permission-modes.ts';
 import { StartedProgram, type ProcessEnd } from '../../../kit/started-program.ts';
 import {
   buildClaudeCliArguments,

@@ -1,5 +1,5 @@
 import { sha256Hex } from '../../../kit/hash.ts';
-import type { CodexCredential } from '../../credential-resolution/credential-snapshot.ts';
+import { type CodexCredential, isProviderUrl } from '../../credential-resolution/credential-snapshot.ts';
 
 export interface CodexProcessConfigInput {
   runtimeInstanceId: string;
@@ -67,8 +67,3 @@ function validate({ runtimeInstanceId, codexHome, credential, maximumContextWind
 const isUsable = (text: string): boolean => text.trim() !== '' && !text.includes('\0');
 
 const isPositive = (value: number): boolean => Number.isSafeInteger(value) && value > 0;
-
-export function isProviderUrl(text: string): boolean {
-  const url = URL.parse(text);
-  return url !== null && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
-}

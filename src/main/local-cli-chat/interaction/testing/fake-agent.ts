@@ -9,7 +9,7 @@ import type {
   ProcessExit,
   RuntimeCallbacks,
   RuntimeLaunchRequest,
-} from '../native-runtime.ts';
+} from '../../contract/native-runtime.ts';
 
 let counter = 0;
 

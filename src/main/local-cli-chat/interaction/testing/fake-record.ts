@@ -2,8 +2,8 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RuntimeInput } from '../../adapters/unified/runtime-inputs.ts';
 import { noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
-import type { NativeRuntimeHandle } from '../native-runtime.ts';
-import type { RuntimeRecord } from '../ports.ts';
+import type { NativeRuntimeHandle } from '../../contract/native-runtime.ts';
+import type { RuntimeRecord } from '../../contract/ports.ts';
 
 const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session' };
 

@@ -8,7 +8,7 @@ import type {
   NativeRuntimeHandle,
   NativeTitleSettlement,
   RuntimeCallbacks,
-} from '../native-runtime.ts';
+} from '../../contract/native-runtime.ts';
 import { createSessionFeatures, type SessionFeaturesOptions } from '../session-features.ts';
 import { FakeAgent } from './fake-agent.ts';
 import { liveSessions, storedSession, surroundings } from './surroundings.ts';

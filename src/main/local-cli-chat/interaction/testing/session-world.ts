@@ -13,8 +13,8 @@ import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostic
 import { BatchingEventOutlet, ProcessRevisionClock } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
 import { InteractionRegistry } from '../interaction-registry.ts';
-import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../native-runtime.ts';
-import type { RuntimeFeature, RuntimeRecord } from '../ports.ts';
+import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../../contract/native-runtime.ts';
+import type { RuntimeFeature, RuntimeRecord } from '../../contract/ports.ts';
 import { SessionExecutionController } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
 import { ListeningPage } from './listening-page.ts';

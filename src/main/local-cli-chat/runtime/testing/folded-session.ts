@@ -1,5 +1,5 @@
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { SessionReducerOptions } from '../../interaction/ports.ts';
+import type { SessionReducerOptions } from '../../contract/ports.ts';
 import { ProcessRevisionClock } from '../event-outlet.ts';
 import { UnifiedEventReducer } from '../unified-event-reducer.ts';
 

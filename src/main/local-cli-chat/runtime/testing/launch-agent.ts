@@ -5,7 +5,7 @@ import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeInput } from '../../adapters/unified/runtime-inputs.ts';
 import { CredentialSnapshot, type RuntimeCredential } from '../../credential-resolution/index.ts';
 import type { LocalCliDiagnostics } from '../../diagnostics/index.ts';
-import type { NativeInteraction, NativeRuntimeHandle, ProcessExit } from '../../interaction/native-runtime.ts';
+import type { NativeInteraction, NativeRuntimeHandle, ProcessExit } from '../../contract/native-runtime.ts';
 import { CompositeNativeLaunch } from '../composite-native-launch.ts';
 import type { NativeLaunchOptions, NativeLaunchRequest } from '../native-launch.ts';
 

@@ -6,7 +6,10 @@ interface Heading {
 }
 
 const anchorOf = new WeakMap<HeadingBlock, string>();
-/** A streaming answer asks again for every frame. */
+/**
+ * A streaming answer asks again for every frame. Of whole blocks only: with weak entries for all that is in them, the
+ * garbage collector stops the page for half a second.
+ */
 const headingsIn = new WeakMap<MarkdownBlock, readonly Heading[]>();
 
 export const headingAnchor = (heading: HeadingBlock): string => anchorOf.get(heading) ?? 'section';
@@ -24,16 +27,15 @@ export function assignHeadingAnchors(blocks: readonly MarkdownBlock[]): void {
 function headingsOf(block: MarkdownBlock): readonly Heading[] {
   const known = headingsIn.get(block);
   if (known) return known;
-  const own = block.type === 'heading' ? [{ block, id: headingAnchorId(blockPlainText(block)) }] : [];
-  const headings = [...own, ...childrenOf(block).flatMap(headingsOf)];
+  const headings = findHeadings(block);
   headingsIn.set(block, headings);
   return headings;
 }
 
-function childrenOf(block: MarkdownBlock): readonly MarkdownBlock[] {
-  if (block.type === 'list') return block.items.flatMap(({ children }) => children);
-  if (block.type === 'table') return [block.header, ...block.rows].flat().flatMap(({ children }) => children);
-  return 'children' in block ? block.children : [];
+function findHeadings(block: MarkdownBlock): readonly Heading[] {
+  if (block.type === 'heading') return [{ block, id: headingAnchorId(blockPlainText(block)) }];
+  if (block.type === 'list') return block.items.flatMap(({ children }) => children.flatMap(findHeadings));
+  return 'children' in block && block.type !== 'paragraph' ? block.children.flatMap(findHeadings) : [];
 }
 
 export function headingAnchorId(text: string): string {

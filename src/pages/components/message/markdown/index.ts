@@ -3,4 +3,5 @@ export { useFeedback } from './use-feedback.ts';
 export { default as LocalCliMarkdownCodeBlock } from './LocalCliMarkdownCodeBlock.vue';
 export { default as LocalCliMarkdownContent } from './LocalCliMarkdownContent.vue';
 export { decodeImageBytesToUrl } from './markdown-images.ts';
+export { default as MarkdownWarmUp } from './MarkdownWarmUp.vue';
 export type { PathLocationRequest } from './markdown-links.ts';

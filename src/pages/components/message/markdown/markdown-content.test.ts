@@ -5,7 +5,7 @@ import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts'
 import { startTestPage } from '#pages/auth/testing.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
-import { LocalCliMarkdownContent } from './index.ts';
+import { LocalCliMarkdownContent, MarkdownWarmUp } from './index.ts';
 
 enableAutoUnmount(afterEach);
 
@@ -117,4 +117,13 @@ it('shows a picture that the agent made, and frees it', async () => {
   await view.get('img').trigger('error');
   expect(view.text()).toBe('Chart');
   expect(revoke).toHaveBeenCalledExactlyOnceWith(url);
+});
+
+it('warms up out of sight and leaves nothing behind', async () => {
+  startTestPage();
+  vi.stubGlobal('requestIdleCallback', setTimeout);
+  const view = mount(MarkdownWarmUp);
+  await vi.waitFor(() => expect(view.find('td').exists()).toBe(true));
+  await vi.waitFor(() => expect(view.find('*').exists()).toBe(false));
+  vi.unstubAllGlobals();
 });

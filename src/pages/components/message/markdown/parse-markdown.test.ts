@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { headingAnchor, assignHeadingAnchors } from './headings.ts';
 import { isMarkdownBlock, type MarkdownBlock, type MarkdownDocument } from './markdown-document.ts';
-import { parseMarkdownDocument, parseMarkdownWithin, reuseStablePrefix } from './parse-markdown.ts';
+import { parseMarkdownDocument, parseMarkdownWithin, reuseStablePrefix, unsettledLength } from './parse-markdown.ts';
 
 const whole = { breaks: false, allowHorizontalRules: true, streaming: false };
 const growing = { ...whole, streaming: true };
@@ -77,6 +77,27 @@ describe('a text that grows', () => {
       document = parseMarkdownDocument(source, growing, document);
       expect(document.blocks, source).toEqual(parse(source));
     }
+  });
+
+  it.each([
+    ['list', '', (index: number) => `- **${index}** [x](y)\n${index % 9 ? '' : '  - [ ] inner\n  more\n'}`],
+    ['list with blank lines', '', (index: number) => `${index + 3}. item ${index}\n\n`],
+    ['list that gets blank lines', '', (index: number) => `* item ${index}\n${index < 300 ? '' : '\n'}`],
+    ['table', '| a | b |\n|---|:-:|\n', (index: number) => `| ${index} | \`b\` |\n`],
+  ])('reads and makes only the end of a long %s', (_, head, part) => {
+    const text = `${head}${Array.from({ length: 400 }, (_item, index) => part(index)).join('')}\n--- \n\nEnd`;
+    let document: MarkdownDocument | undefined;
+    let longest = 0;
+    for (let length = 1; length < text.length + 40; length += 41) {
+      const source = text.slice(0, length);
+      longest = Math.max(longest, unsettledLength(source, growing, document));
+      document = parseMarkdownDocument(source, growing, document);
+      if (length % 5 === 0) expect(document.blocks, source.slice(-60)).toEqual(parse(source));
+    }
+    expect(longest).toBeLessThan(text.length / 2);
+    const final = parseMarkdownDocument(text, whole, document);
+    expect(final.blocks).toEqual(parse(text));
+    expect(final.blocks[0]).toBe(document?.blocks[0]);
   });
 
   it('keeps the blocks that are finished', () => {

@@ -1,5 +1,6 @@
 import type { Links, TokensList } from 'marked';
 import { asWritten, withinDrawingBudget } from './block-weight.ts';
+import { type Beginning, beginningOf, joinBlock } from './growing-block.ts';
 import type { MarkdownBlock, MarkdownDocument, MarkdownParseOptions } from './markdown-document.ts';
 import { isUnclosedMath, lexMarkdown, LexerTookTooLong } from './markdown-lexer.ts';
 import { findTagPairs, formattingTagOf, tokensToBlocks } from './tokens-to-blocks.ts';
@@ -21,9 +22,7 @@ export function parseMarkdownWithin(
   previous?: MarkdownDocument,
 ): MarkdownDocument | undefined {
   try {
-    if (options.streaming) return parseGrowing(timeLimit, source, options, previous);
-    const tokens = lexMarkdown(source, options.breaks, timeLimit);
-    return reuseStablePrefix(documentOf(source, tokensToBlocks(tokens, options, true)), previous);
+    return parseRest(timeLimit, source, options, previous);
   } catch (error) {
     // Anything else is the lexer at the end of its stack, in a text of nothing but quotes in quotes.
     return error instanceof LexerTookTooLong ? undefined : plainDocument(source);
@@ -64,46 +63,70 @@ interface Settled {
   readonly length: number;
   readonly blockCount: number;
   readonly links: Links;
+  /** What is settled of the block behind it. */
+  readonly beginning?: Beginning;
 }
 const settledIn = new WeakMap<MarkdownDocument, Settled>();
 
-/** How much of a growing text is still to be parsed. */
-export const unsettledLength = (source: string, options: MarkdownParseOptions, previous?: MarkdownDocument): number =>
-  source.length - settledBefore(source, options, previous).length;
+/** Link definitions, formulas and tags can matter to what stands far from them: with them, a final text is parsed whole. */
+const farReaching = /\]:|\$\$|\\\[|<\/?[a-z]/i;
+
+/** How much of the text is still to be parsed. */
+export function unsettledLength(source: string, options: MarkdownParseOptions, previous?: MarkdownDocument): number {
+  const { length, beginning } = settledBefore(source, options, previous);
+  return source.length - length - (beginning?.block.raw.length ?? 0);
+}
 
 function settledBefore(source: string, options: MarkdownParseOptions, previous?: MarkdownDocument): Settled {
   const settled = previous && settledIn.get(previous);
   const continues =
     settled?.options.breaks === options.breaks &&
     settled.options.allowHorizontalRules === options.allowHorizontalRules &&
-    source.startsWith(previous!.source);
+    source.startsWith(previous!.source) &&
+    (options.streaming || !farReaching.test(source));
   return continues ? settled : { options, length: 0, blockCount: 0, links: {} };
 }
 
-/** The final text is parsed whole once more, so that link definitions reach what stands before them. */
-function parseGrowing(
+/** Goes on behind what is settled. */
+function parseRest(
   timeLimit: number,
   source: string,
   options: MarkdownParseOptions,
   previous?: MarkdownDocument,
+  before = settledBefore(source, options, previous),
 ): MarkdownDocument {
-  const before = settledBefore(source, options, previous);
-  const text = source.replace(/\r\n?/g, '\n').slice(before.length);
+  const { beginning, ...whole } = before;
+  const lead = beginning?.lead ?? '';
+  const start = before.length + (beginning?.block.raw.length ?? 0);
+  const text = lead + source.replace(/\r\n?/g, '\n').slice(start);
   const tokens = lexMarkdown(text, options.breaks, timeLimit, before.links);
   const settledCount = settledTokenCount(tokens, text.lastIndexOf('\n'));
   const settledTokens = tokens.slice(0, settledCount);
-  const blocks = [
-    ...(previous?.blocks.slice(0, before.blockCount) ?? []),
-    ...tokensToBlocks(settledTokens, options, true),
-  ];
-  const blockCount = blocks.length;
-  blocks.push(...tokensToBlocks(tokens.slice(settledCount), options, true));
+  const settledBlocks = tokensToBlocks(settledTokens, options, true);
+  const newBlocks = [...settledBlocks, ...tokensToBlocks(tokens.slice(settledCount), options, true)];
+  if (beginning) {
+    const joined = joinBlock(beginning, newBlocks[0]);
+    if (!joined) return parseRest(timeLimit, source, options, previous, whole);
+    newBlocks[0] = joined;
+  }
+  const blocks = [...(previous?.blocks.slice(0, before.blockCount) ?? []), ...newBlocks];
 
   const document = reuseStablePrefix(documentOf(source, blocks), previous);
   // Its end is shown as written: there is nothing to go on from.
   if (document.blocks.length < blocks.length) return document;
-  const length = settledTokens.reduce((sum, { raw }) => sum + raw.length, before.length);
-  settledIn.set(document, { options, length, blockCount, links: tokens.links });
+  const isStillGrowing = settledCount === 0;
+  const settledLength = settledTokens.reduce((sum, { raw }) => sum + raw.length, start - lead.length);
+  settledIn.set(document, {
+    options,
+    length: isStillGrowing ? before.length : settledLength,
+    blockCount: before.blockCount + settledBlocks.length,
+    links: tokens.links,
+    beginning: beginningOf(
+      tokens[settledCount],
+      newBlocks[settledBlocks.length],
+      isStillGrowing ? beginning : undefined,
+    ),
+  });
   return document;
 }
 

@@ -13,6 +13,7 @@ import LocalCliMarkdownMermaid from './LocalCliMarkdownMermaid.vue';
 import {
   fnv1aHash,
   type ListBlock,
+  type ListItem,
   type MarkdownBlock,
   type MarkdownTableCell,
   type TableBlock,
@@ -110,8 +111,7 @@ const plainTags = {
 const skinned = (role: string) => ({ 'data-skin-id': `localCliMarkdownContent-${role}` });
 
 export function renderMarkdownBlock(block: MarkdownBlock, key: string, surroundings: MarkdownSurroundings): VNodeChild {
-  const inside = (blocks: readonly MarkdownBlock[], parentKey = key) =>
-    blocks.map((child, index) => renderMarkdownBlock(child, `${parentKey}:${child.type}:${index}`, surroundings));
+  const inside = (blocks: readonly MarkdownBlock[]) => renderChildren(blocks, key, surroundings);
 
   switch (block.type) {
     case 'text':
@@ -130,9 +130,9 @@ export function renderMarkdownBlock(block: MarkdownBlock, key: string, surroundi
         inside(block.children),
       );
     case 'list':
-      return renderList(block, key, inside);
+      return renderList(block, key, surroundings);
     case 'table':
-      return renderTable(block, key, inside);
+      return renderTable(block, key, surroundings);
     case 'link': {
       const { href, title, fileCitation, children } = block;
       const props = { key, href, title, fileCitation, onLocateResource: surroundings.locate };
@@ -167,14 +167,13 @@ export function renderMarkdownBlock(block: MarkdownBlock, key: string, surroundi
   }
 }
 
-type RenderChildren = (blocks: readonly MarkdownBlock[], parentKey?: string) => VNodeChild[];
+const renderChildren = (blocks: readonly MarkdownBlock[], key: string, surroundings: MarkdownSurroundings) =>
+  blocks.map((child, index) => renderMarkdownBlock(child, `${key}:${child.type}:${index}`, surroundings));
 
-function renderList({ ordered, start, items }: ListBlock, key: string, inside: RenderChildren): VNodeChild {
-  const rendered = items.map(({ task, checked, children }, index) => {
+function renderList({ ordered, start, items }: ListBlock, key: string, surroundings: MarkdownSurroundings): VNodeChild {
+  const rendered = items.map((item, index) => {
     const itemKey = `${key}:item:${index}`;
-    const box = task && h('input', { type: 'checkbox', checked, disabled: true, tabindex: -1, ...skinned('checkbox') });
-    const props = { key: itemKey, class: { task }, ...skinned('listItem') };
-    return h('li', props, [box || undefined, ...inside(children, itemKey)]);
+    return h(ListItemView, { key: itemKey, item, itemKey, surroundings });
   });
   if (!ordered) return h('ul', { key, ...skinned('unorderedList') }, rendered);
   const first = start ?? 1;
@@ -182,26 +181,44 @@ function renderList({ ordered, start, items }: ListBlock, key: string, inside: R
   return h('ol', { key, start, 'data-marker-digits': Math.min(digits, 6), ...skinned('orderedList') }, rendered);
 }
 
-function renderTable({ header, rows }: TableBlock, key: string, inside: RenderChildren): VNodeChild {
-  const row = (rowKey: string, tag: 'th' | 'td', cells: readonly MarkdownTableCell[]) =>
-    h(
-      'tr',
-      { key: rowKey, ...skinned('tableRow') },
-      cells.map(({ align, children }, index) => {
-        const cellKey = `${rowKey}:cell:${index}`;
-        const scope = tag === 'th' ? 'col' : undefined;
-        return h(
-          tag,
-          { key: cellKey, scope, 'data-align': align ?? undefined, ...skinned('tableCell') },
-          inside(children, cellKey),
-        );
-      }),
-    );
-  const body = rows.map((cells, index) => row(`${key}:row:${index}`, 'td', cells));
+/** Of a list or a table that grows, only the items and rows are drawn again that are new. */
+const ListItemView: FunctionalComponent<InSurroundings & { item: ListItem; itemKey: string }> = ({
+  item: { task, checked, children },
+  itemKey,
+  surroundings,
+}) => {
+  const box = task && h('input', { type: 'checkbox', checked, disabled: true, tabindex: -1, ...skinned('checkbox') });
+  const content = [box || undefined, ...renderChildren(children, itemKey, surroundings)];
+  return h('li', { class: { task }, ...skinned('listItem') }, content);
+};
+ListItemView.props = ['item', 'itemKey', 'surroundings'];
+
+function renderTable({ header, rows }: TableBlock, key: string, surroundings: MarkdownSurroundings): VNodeChild {
+  const row = (rowKey: string, cells: readonly MarkdownTableCell[], isHeader = false) =>
+    h(TableRowView, { key: rowKey, cells, rowKey, isHeader, surroundings });
+  const body = rows.map((cells, index) => row(`${key}:row:${index}`, cells));
   return h('div', { key, class: 'table', tabindex: 0, ...skinned('tableArea') }, [
     h('table', { key: `${key}:table`, ...skinned('table') }, [
-      h('thead', skinned('tableHead'), [row(`${key}:head`, 'th', header)]),
+      h('thead', skinned('tableHead'), [row(`${key}:head`, header, true)]),
       h('tbody', skinned('tableBody'), body),
     ]),
   ]);
 }
+
+const TableRowView: FunctionalComponent<
+  InSurroundings & { cells: readonly MarkdownTableCell[]; rowKey: string; isHeader: boolean }
+> = ({ cells, rowKey, isHeader, surroundings }) =>
+  h(
+    'tr',
+    skinned('tableRow'),
+    cells.map(({ align, children }, index) => {
+      const key = `${rowKey}:cell:${index}`;
+      const props = { key, scope: isHeader ? 'col' : undefined, 'data-align': align ?? undefined };
+      return h(
+        isHeader ? 'th' : 'td',
+        { ...props, ...skinned('tableCell') },
+        renderChildren(children, key, surroundings),
+      );
+    }),
+  );
+TableRowView.props = ['cells', 'rowKey', 'isHeader', 'surroundings'];

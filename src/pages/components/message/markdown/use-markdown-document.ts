@@ -7,6 +7,8 @@ import { MarkdownWorkerScheduler } from './markdown-worker-scheduler.ts';
 import { parseMarkdownWithin, plainDocument, reuseStablePrefix, unsettledLength } from './parse-markdown.ts';
 
 const LONGEST_ON_PAGE = 32_768;
+/** For a final text that has stood on the screen while it grew. */
+const LONGEST_AGAIN_ON_PAGE = 4096;
 /** For a stored text, which is better there at once. Beyond this, one step of the lexer can outlast the time limit. */
 const LONGEST_STORED_ON_PAGE = 262_144;
 /** Ordinary texts take a few milliseconds. */
@@ -60,8 +62,9 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
 
   function isForPage(source: string, partKey: string, options: MarkdownParseOptions): boolean {
     if (way === 'worker') return false;
-    if (options.streaming) return unsettledLength(source, options, document.value) <= LONGEST_ON_PAGE;
-    return source.length <= LONGEST_ON_PAGE || partKey !== latestStreamingPart;
+    const length = unsettledLength(source, options, document.value);
+    if (options.streaming) return length <= LONGEST_ON_PAGE;
+    return length <= LONGEST_AGAIN_ON_PAGE || partKey !== latestStreamingPart;
   }
 
   function update(): void {
@@ -81,6 +84,12 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
       const parsed = cache.parse(source, partKey, options, document.value, LONGEST_PAGE_PARSE);
       if (parsed) return show(change, parsed);
       way = 'worker';
+    }
+    // The last words are there at once; what they mean for the text before them can wait.
+    const growing = { ...options, streaming: true };
+    if (!streaming && isForPage(source, partKey, growing)) {
+      const parsed = parseMarkdownWithin(LONGEST_PAGE_PARSE, source, growing, document.value);
+      if (parsed) show(change, parsed);
     }
     void parseInWorker(change, source, partKey, options);
   }

@@ -6,11 +6,8 @@ import type {
   CreditUsageSummary,
   LimitFailureReport,
   SubscriptionCredentialProvider,
-} from './subscription-credential-provider.ts';
-import type { LimitFailureClassification } from './subscription-replies.ts';
-
-/** The service's own models, which are metered. */
-export const isOfficialSupplier = (supplierId: string): boolean => supplierId.startsWith('default:');
+} from '../credential-resolution/subscription-credential-provider.ts';
+import { isOfficialSupplier, type LimitFailureClassification } from '../credential-resolution/subscription-replies.ts';
 
 /** Refuses a message to the service's models when the user's limit is reached. A service that says nothing stops nobody. */
 export class SubscriptionLimitGate {

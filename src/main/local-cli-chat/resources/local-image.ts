@@ -1,9 +1,9 @@
 import { lstat } from 'node:fs/promises';
 import type { LocalImageResult } from '#shared-types/local-cli-chat/results.ts';
 import { FileTooLargeError, readBounded } from '../../kit/safe-files.ts';
-import { stateReason } from '../resources/resource-files.ts';
-import { isImageType, mimeTypeOfPath } from '../resources/resource-names.ts';
-import { openFileOnly } from '../resources/text-files.ts';
+import { stateReason } from './resource-files.ts';
+import { isImageType, mimeTypeOfPath } from './resource-names.ts';
+import { openFileOnly } from './text-files.ts';
 
 const MAXIMUM_BYTES = 20 * 1024 * 1024;
 

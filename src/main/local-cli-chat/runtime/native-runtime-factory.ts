@@ -2,8 +2,8 @@ import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { CredentialResolver, CredentialSnapshot } from '../credential-resolution/index.ts';
 import { resolveCliCredential } from '../credential-resolution/index.ts';
 import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
-import type { NativeRuntimeHandle, RuntimeCallbacks, RuntimeLaunchRequest } from './native-runtime.ts';
-import type { Caller } from './ports.ts';
+import type { NativeRuntimeHandle, RuntimeCallbacks, RuntimeLaunchRequest } from '../contract/native-runtime.ts';
+import type { Caller } from '../contract/ports.ts';
 
 /** Starts an agent; the credential belongs to the launch, whatever comes of it. */
 export interface NativeLaunchPort {

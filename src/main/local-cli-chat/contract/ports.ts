@@ -16,7 +16,7 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { NativeInputRequest } from '../adapters/unified/native-input-mapper.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
-import type { PermissionModeState } from '../runtime/permission-modes.ts';
+import type { PermissionModeState } from '../adapters/permission-modes.ts';
 import type {
   NativeComposerEvent,
   NativeInteraction,
