@@ -1,15 +1,21 @@
 import { randomUUID } from 'node:crypto';
-import type { Server, ServerResponse } from 'node:http';
+import type { IncomingMessage, ServerResponse } from 'node:http';
+import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import { emptyReply, jsonReply, type Reply } from '../kit/reply.ts';
 import type { ReceivedRequest } from '../kit/stand-in-server.ts';
 
-/** "HUB METHOD" to what it answers to the account that calls it. */
-export type HubMethods = Record<string, (accountId: string, ...values: unknown[]) => unknown>;
+/** "HUB METHOD" to what it answers to the page that calls it. */
+export type HubMethods = Record<string, (caller: HubCaller, ...values: unknown[]) => unknown>;
 
-interface Connection {
+export interface HubCaller {
+  readonly accountId: string;
+  /** What it wants to hear of, for as long as it is connected. */
+  readonly groups: Set<string>;
+}
+
+interface Connection extends HubCaller {
   hub: string;
-  accountId: string;
   shookHands: boolean;
   write?: (frame: string) => void;
 }
@@ -33,6 +39,7 @@ export class Hubs {
   readonly #methods: HubMethods;
   /** By the secret id that a connection gets when it is negotiated. */
   readonly #connections = new Map<string, Connection>();
+  readonly #sockets = new WebSocketServer({ noServer: true });
   readonly #pings = setInterval(() => this.#ping(), PING_MS).unref();
 
   constructor(methods: HubMethods) {
@@ -44,6 +51,12 @@ export class Hubs {
     for (const connection of this.#connections.values())
       if (connection.hub === hub && connection.accountId === accountId && connection.shookHands)
         send(connection, { type: INVOCATION, target: event, arguments: values });
+  }
+
+  /** Tells an event to every page that has joined the group. */
+  tell(group: string, event: string, ...values: unknown[]): void {
+    for (const connection of this.#connections.values())
+      if (connection.groups.has(group)) send(connection, { type: INVOCATION, target: event, arguments: values });
   }
 
   isFor = (path: string): boolean => HUB_PATH.test(path);
@@ -63,16 +76,13 @@ export class Hubs {
     this.#open(connection, response, (frame) => response.write(`data: ${frame}\r\n\r\n`));
   }
 
-  acceptWebSockets(server: Server): void {
-    const sockets = new WebSocketServer({ noServer: true });
-    server.on('upgrade', (request, socket, head) => {
-      const { searchParams } = new URL(request.url ?? '/', 'http://localhost');
-      const connection = this.#connections.get(searchParams.get('id') ?? '');
-      if (!connection) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n');
-      sockets.handleUpgrade(request, socket, head, (webSocket) => {
-        webSocket.on('message', (data: Buffer) => this.#receive(connection, data.toString()));
-        this.#open(connection, webSocket, (frame) => webSocket.send(frame));
-      });
+  accept(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const { searchParams } = new URL(request.url ?? '/', 'http://localhost');
+    const connection = this.#connections.get(searchParams.get('id') ?? '');
+    if (!connection) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n');
+    this.#sockets.handleUpgrade(request, socket, head, (webSocket) => {
+      webSocket.on('message', (data: Buffer) => this.#receive(connection, data.toString()));
+      this.#open(connection, webSocket, (frame) => webSocket.send(frame));
     });
   }
 
@@ -82,7 +92,7 @@ export class Hubs {
 
   #negotiate(hub: string, accountId: string): Reply {
     const connectionToken = randomUUID();
-    this.#connections.set(connectionToken, { hub, accountId, shookHands: false });
+    this.#connections.set(connectionToken, { hub, accountId, groups: new Set(), shookHands: false });
     return jsonReply(200, {
       negotiateVersion: 1,
       connectionId: randomUUID(),
@@ -114,7 +124,7 @@ export class Hubs {
   async #invoke(connection: Connection, { target = '', invocationId, arguments: values = [] }: HubMessage) {
     const method = this.#methods[`${connection.hub} ${target}`];
     const outcome = method
-      ? { result: await method(connection.accountId, ...values) }
+      ? { result: await method(connection, ...values) }
       : { error: `The hub has no method ${target}.` };
     if (invocationId) send(connection, { type: COMPLETION, invocationId, ...outcome });
   }

@@ -1,15 +1,23 @@
 import { randomUUID } from 'node:crypto';
 import type { Faults } from '../kit/faults.ts';
-import { emptyReply, jsonReply, redirectReply, type Reply } from '../kit/reply.ts';
+import { emptyReply, jsonReply, type Reply } from '../kit/reply.ts';
 import { routeMatcher } from '../kit/route-pattern.ts';
 import { type ReceivedRequest, startStandIn } from '../kit/stand-in-server.ts';
 import { accountRoutes } from './account-routes.ts';
+import { agentRoutes } from './agent-routes.ts';
 import { createTestCertificates } from './certificates.ts';
 import { connectorRoutes, mcpRoutes } from './connector-routes.ts';
+import { conversationHubMethods, conversationRoutes } from './conversation-routes.ts';
 import { emptyRoutes } from './empty-routes.ts';
 import { Hubs } from './hubs.ts';
+import { machineRoutes } from './machine-routes.ts';
 import { modelRoutes } from './model-routes.ts';
+import { noticeRoutes } from './notice-routes.ts';
+import { downloadRoutes, packageRoutes } from './package-routes.ts';
+import { PaymentPages } from './payment-pages.ts';
 import { type Account, createAccount } from './records/account.ts';
+import { refundRoutes } from './refund-routes.ts';
+import { Relay, type RelayOptions } from './relay.ts';
 import { type AccountCall, type Routes, type ServiceCall, ServiceError } from './routes.ts';
 import { type SignInCode, signInRoutes } from './sign-in.ts';
 import { subscriptionRoutes } from './subscription-routes.ts';
@@ -22,6 +30,7 @@ export interface OnlineServiceOptions extends TokenOptions {
   secure?: boolean;
   /** Where the service's own models answer. */
   modelsUrl?: string;
+  relay?: Partial<RelayOptions>;
   /** The mailbox of everybody who signs in. */
   onSignInCode?(sent: SignInCode): void;
 }
@@ -38,6 +47,8 @@ export interface OnlineService {
   endSessions(email: string): void;
   /** Tells an event to the account's pages: `push('subscription', account.id, 'OnUsageSummaryChanged')`. */
   push: Hubs['push'];
+  /** Joins paired browsers with the program. */
+  relay: Relay;
   /** The version that is offered to everybody who runs another one. */
   release: Release;
   requests: ReceivedRequest[];
@@ -53,16 +64,18 @@ interface Release {
 }
 
 const REST_BASE = '/api/app';
-const PAYMENT_PATH = '/payment/subscription-upgrade/action';
 
 /** The online service on this computer: any e-mail address can sign in and has a plan and credits. */
 export async function startOnlineService(options: OnlineServiceOptions = {}): Promise<OnlineService> {
   const { port, secure = true, modelsUrl = 'http://127.0.0.1:1', onSignInCode = () => {} } = options;
   const certificates = secure ? createTestCertificates('localhost') : undefined;
   const tokens = new Tokens(options);
-  const hubs = new Hubs({ 'messaging Heartbeat': () => ({ ok: true }) });
   const accounts = new Map<string, Account>();
-  const payments = new Map<string, () => string>();
+  const hubs = new Hubs({
+    'messaging Heartbeat': () => ({ ok: true }),
+    ...conversationHubMethods((id) => [...accounts.values()].find((account) => account.id === id)),
+  });
+  const payments = new PaymentPages();
   const release: Release = {};
 
   const accountOf = (email: string): Account => {
@@ -78,6 +91,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
 
   const openRoutes = routeTable<ServiceCall>({
     ...signInRoutes(tokens, onSignInCode),
+    ...downloadRoutes,
     ...mcpRoutes((key) => [...accounts.values()].some(({ apiKey }) => apiKey === key)),
     [`GET ${REST_BASE}/client-version/check`]: ({ query }) => updateFor(query.get('current_version') ?? '', release),
     [`POST ${REST_BASE}/diagnostics/support-bundle`]({ headers }) {
@@ -85,7 +99,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
       if (!isMachine) throw new ServiceError(401, 'App:Unauthorized');
       return { bundleId: randomUUID() };
     },
-    [`GET ${PAYMENT_PATH}/{token}`]: ({ parameters }) => redirectReply(payments.get(parameters.token ?? '')?.() ?? '/'),
+    ...payments.routes,
   });
   const restRoutes = routeTable<AccountCall>({
     ...accountRoutes(tokens),
@@ -93,6 +107,12 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     ...subscriptionRoutes,
     ...upgradeRoutes,
     ...connectorRoutes,
+    ...refundRoutes,
+    ...conversationRoutes,
+    ...agentRoutes,
+    ...machineRoutes,
+    ...noticeRoutes,
+    ...packageRoutes,
     ...emptyRoutes,
   });
 
@@ -114,13 +134,13 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
       });
     },
   });
-  hubs.acceptWebSockets(standIn.server);
+  const relay = new Relay({ accountOf: (token) => tokens.verify(token), ...options.relay });
+  standIn.server.on('upgrade', (request, socket, head) => {
+    const { pathname } = new URL(request.url ?? '/', 'http://localhost');
+    (relay.isFor(pathname) ? relay : hubs).accept(request, socket, head);
+  });
 
-  function paymentLink(onPaid: () => string): string {
-    const token = randomUUID();
-    payments.set(token, onPaid);
-    return `${standIn.origin}${PAYMENT_PATH}/${token}`;
-  }
+  const paymentLink: ServiceCall['paymentLink'] = (payment) => standIn.origin + payments.pathFor(payment);
 
   return {
     ...standIn,
@@ -129,9 +149,11 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     signIn: (email) => tokens.signIn(email),
     endSessions: (email) => tokens.revoke(email),
     push: (...event) => hubs.push(...event),
+    relay,
     release,
     stop() {
       hubs.stop();
+      relay.stop();
       return standIn.stop();
     },
   };

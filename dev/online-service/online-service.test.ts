@@ -92,7 +92,7 @@ test('an upgrade is paid on its page and moves the account to the new plan', asy
   const { order } = (await confirm()).body as { order: { id: string; paymentAction: { url: string } } };
   expect((await confirm()).body).toMatchObject({ order: { id: order.id } });
 
-  const paid = await fetch(order.paymentAction.url, { redirect: 'manual' });
+  const paid = await fetch(`${order.paymentAction.url}?outcome=paid`, { redirect: 'manual' });
   expect(paid.headers.get('location')).toBe(addresses.successUrl);
   expect((await call(`/subscription-upgrade/${order.id}`, { token })).body).toMatchObject({ status: 'completed' });
   expect((await call('/subscription/current', { token })).body).toMatchObject({ planType: 'max-monthly' });

@@ -1,5 +1,6 @@
 import type { ReceivedRequest } from '../kit/stand-in-server.ts';
 import type { Hubs } from './hubs.ts';
+import type { Payment } from './payment-pages.ts';
 import type { Account } from './records/account.ts';
 
 /** What a route can use. */
@@ -11,8 +12,8 @@ export interface ServiceCall {
   origin: string;
   modelsUrl: string;
   hubs: Hubs;
-  /** A page of the payment gateway. Its visitor pays at once and goes on to the address that `onPaid` answers. */
-  paymentLink(onPaid: () => string): string;
+  /** A page of the payment gateway. */
+  paymentLink(payment: Payment): string;
 }
 
 export interface AccountCall extends ServiceCall {

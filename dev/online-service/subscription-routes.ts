@@ -34,12 +34,19 @@ export const subscriptionRoutes: Routes<AccountCall> = {
     if (!plan?.purchasable) throw new ServiceError(400, 'App:Subscription:PlanNotPurchasable');
     const sessionId = randomUUID();
     account.checkouts.set(sessionId, 'open');
-    const checkoutUrl = paymentLink(() => {
-      account.checkouts.set(sessionId, 'succeeded');
-      const record = subscribe(account, plan, plan.amount);
-      hubs.push('subscription', account.id, 'OnPaymentSucceeded', { paymentRecordId: record.id });
-      hubs.push('subscription', account.id, 'OnSubscriptionChanged', { changeType: 'created' });
-      return order.successUrl;
+    const checkoutUrl = paymentLink({
+      ...order,
+      isOpen: () => account.checkouts.get(sessionId) === 'open',
+      onPaid() {
+        account.checkouts.set(sessionId, 'succeeded');
+        const record = subscribe(account, plan, plan.amount);
+        hubs.push('subscription', account.id, 'OnPaymentSucceeded', { paymentRecordId: record.id });
+        hubs.push('subscription', account.id, 'OnSubscriptionChanged', { changeType: 'created' });
+      },
+      onDeclined() {
+        account.checkouts.set(sessionId, 'failed');
+        hubs.push('subscription', account.id, 'OnPaymentFailed');
+      },
     });
     return { sessionId, checkoutUrl, expiresAt: hoursFromNow(1) };
   },
@@ -57,9 +64,11 @@ export const subscriptionRoutes: Routes<AccountCall> = {
     account.subscription.activeTokenMode = mode;
     return { switched: true, requiresConfirmation: false, runningAgents: [] };
   },
-  'POST /subscription/customer-portal-session': ({ paymentLink }, { returnUrl }: { returnUrl: string }) => ({
-    portalUrl: paymentLink(() => returnUrl),
-  }),
+  'POST /subscription/customer-portal-session': ({ paymentLink }, { returnUrl }: { returnUrl: string }) => {
+    const nothing = (): void => {};
+    const visit = { successUrl: returnUrl, cancelUrl: returnUrl, isOpen: () => true };
+    return { portalUrl: paymentLink({ ...visit, onPaid: nothing, onDeclined: nothing }) };
+  },
   'POST /subscription/retry-credential-provisioning'({ account: { subscription } }) {
     if (subscription.credentialStatus !== 'failed') throw new ServiceError(400, 'App:Subscription:CredentialNotFailed');
     subscription.credentialStatus = 'active';

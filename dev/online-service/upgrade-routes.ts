@@ -34,12 +34,20 @@ export const upgradeRoutes: Routes<AccountCall> = {
     if (activeOrder(account)) throw refusal(409, 'ACTIVE_UPGRADE_EXISTS');
 
     const { plan, ...amounts } = estimate(account, request.targetPlanId);
-    const url = paymentLink(() => {
-      if (!IN_PROGRESS.has(order.status)) return request.cancelUrl;
-      advance(order, 'completed');
-      subscribe(account, plan, order.money.amountDue);
+    const tellChange = (): void =>
       hubs.push('subscription', account.id, 'OnSubscriptionChanged', { changeType: 'upgraded' });
-      return request.successUrl;
+    const url = paymentLink({
+      ...request,
+      isOpen: () => IN_PROGRESS.has(order.status),
+      onPaid() {
+        advance(order, 'completed');
+        subscribe(account, plan, order.money.amountDue);
+        tellChange();
+      },
+      onDeclined() {
+        advance(order, 'failed');
+        tellChange();
+      },
     });
     const order: UpgradeOrder = {
       id: randomUUID(),

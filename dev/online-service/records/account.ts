@@ -1,5 +1,8 @@
 import { accountIdOf } from '../tokens.ts';
+import { createAgents, mainAgentId } from './agents.ts';
+import { createChannels } from './conversations.ts';
 import { daysFromNow, hoursFromNow, newStamp, stableId } from './ids.ts';
+import { createNotices } from './notices.ts';
 
 const MONTHLY_CREDITS = 2000;
 
@@ -20,9 +23,12 @@ export function createAccount(email: string) {
       concurrencyStamp: newStamp(),
       creationTime: new Date().toISOString(),
       memberCount: 1,
-      mainAgentId: null,
+      mainAgentId: mainAgentId(id),
     },
     devices: [] as Device[],
+    channels: createChannels(id),
+    agents: createAgents(id),
+    notices: createNotices(),
     connectors: { bindingRevision: 1, enabledIds: [] as string[] },
     credits: createCredits(),
     subscription: {
@@ -45,11 +51,18 @@ export function createAccount(email: string) {
       activeTokenMode: 'varlune',
       credentialStatus: 'active',
       overagePolicy: 'cap',
-      refundRequestId: null,
+      refundRequestId: null as string | null,
     },
     paymentRecords: [] as PaymentRecord[],
-    checkouts: new Map<string, 'open' | 'succeeded'>(),
+    checkouts: new Map<string, 'open' | 'succeeded' | 'failed'>(),
     upgradeOrders: [] as { idempotencyKey: string; order: UpgradeOrder }[],
+    refunds: [] as RefundRequest[],
+    refundOperations: [] as {
+      operationId: string;
+      status: string;
+      retryAfterSeconds: number;
+      refund?: RefundRequest;
+    }[],
   };
 }
 
@@ -62,6 +75,8 @@ export interface Device {
   os: string;
   status: string;
   lastSeenAt: string;
+  /** With the workspace; so from the beginning. */
+  isAssociated?: boolean;
 }
 
 export interface PaymentRecord {
@@ -86,6 +101,19 @@ export interface UpgradeOrder {
   paidQuota: { totalUnits: number; usedUnits: number; remainingUnits: number };
   money: { grossAmount: number; currency: string; creditAmount: number; amountDue: number };
   paymentAction: { type: 'hosted_payment_action'; url: string; expiresAt: string } | null;
+}
+
+export interface RefundRequest {
+  id: string;
+  status: 'pending' | 'rejecting' | 'rejected' | 'processing' | 'refunded' | 'failed' | 'withdrawn';
+  stateVersion: number;
+  rejectionReason: string | null;
+  concurrencyStamp: string;
+  submittedAt: string;
+  refundAmount: number;
+  currency: string;
+  totalCredits: number;
+  remainingCredits: number;
 }
 
 interface UsageWindow {

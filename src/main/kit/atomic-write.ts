@@ -39,7 +39,7 @@ export async function writeFileAtomically(
 const MOVE_RETRIES_MS = [20, 50, 100, 200, 400];
 
 /** On Windows a scanner or another reader can hold the target for a moment. */
-async function renameWithPatience(from: string, to: string, move: typeof rename): Promise<void> {
+export async function renameWithPatience(from: string, to: string, move = rename): Promise<void> {
   for (const wait of MOVE_RETRIES_MS) {
     try {
       return await move(from, to);

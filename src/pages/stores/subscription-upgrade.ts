@@ -1,12 +1,12 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef, type Ref } from 'vue';
-import { SingleFlight } from '#app-shared/base/queues.ts';
 import { allOf, Scope } from '#app-shared/base/scope.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { startPolling } from '#pages/kit/poller.ts';
+import { followOrder, type FollowedOrder } from '#pages/kit/followed-order.ts';
+import { createLastWords } from '#pages/kit/last-words.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { openHostedPaymentAction } from './hosted-payment.ts';
-import { answeredInTime } from './service-answers.ts';
+import { answeredInTime, newestAnswer } from './service-answers.ts';
 import { useSubscriptionStore } from './subscription.ts';
 import {
   activeUpgradeExists,
@@ -69,9 +69,16 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
 
   // ---- The held order ----
 
+  /** Also of orders that are held no more, for an answer may be on its way from before that. */
+  const lastWords = createLastWords<UpgradeOrder>((record, held) => (isOutdated(record, held) ? -1 : 0));
+
   function hold(record: UpgradeOrder): void {
+    if (!lastWords.tell(record.id, record)) return;
     const earlier = order.value?.id === record.id ? order.value : undefined;
-    if (!earlier) release();
+    if (!earlier) {
+      release();
+      followed = follow(record.id);
+    }
     // The service does not repeat the way to pay with every record.
     const paymentAction = (record.paymentAction ?? (awaitsPayment(record) && earlier?.paymentAction)) || null;
     order.value = { ...record, paymentAction: isTerminal(record) ? null : paymentAction };
@@ -82,7 +89,7 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
 
   /** For answers about the held order, which may cross. */
   function update(record: UpgradeOrder): void {
-    if (order.value?.id === record.id && !isOutdated(record, order.value)) hold(record);
+    if (order.value?.id === record.id) hold(record);
   }
 
   /** What the service calls the account's active order. Only one that has ended gives way to another. */
@@ -94,6 +101,8 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
 
   function release(): void {
     stopPolling();
+    followed?.end();
+    followed = undefined;
     order.value = null;
     followedUpOrder = undefined;
   }
@@ -115,49 +124,53 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
       subscription.fetchPlans(),
       subscription.fetchPaymentRecords(),
     ]);
-    const active = account.isCurrent && (await subscriptionUpgradeApi.getActive().catch(() => null));
-    if (!account.isCurrent || order.value?.id !== id) return;
+    const active = account.isCurrent && (await readActive().catch(() => null));
+    if (active === undefined || !account.isCurrent || order.value?.id !== id) return;
     if (active) adopt(active);
     else drop();
   }
 
   // ---- Reading it ----
 
-  const reads = new SingleFlight<string, UpgradeOrder>();
-  const read = (id: string): Promise<UpgradeOrder> =>
-    reads.run(id, () => answeredInTime(subscriptionUpgradeApi.get(id)));
+  let followed: FollowedOrder | undefined;
+  let isPolled = false;
+
+  const follow = (id: string): FollowedOrder =>
+    followOrder({
+      read: () => answeredInTime(subscriptionUpgradeApi.get(id)),
+      isOver: isTerminal,
+      onNews: update,
+    });
 
   async function queryOrder(): Promise<UpgradeOrder | null> {
-    const id = order.value?.id;
-    const record = id && (await ask(() => read(id)));
-    if (!record) return null;
-    update(record);
-    return record;
+    const reading = followed?.look();
+    if (reading) await ask(() => reading);
+    return order.value;
   }
 
-  let endPolling: (() => void) | undefined;
-
   function pollOrder(): void {
-    const held = order.value;
-    if (endPolling || !held || isTerminal(held)) return;
-    endPolling = startPolling(
-      async (isWanted) => {
-        const record = await read(held.id);
-        if (isWanted()) update(record);
-        return false;
-      },
-      { interval: pollInterval, timeLimit: pollWindow, onGivenUp: stopPolling },
-    );
+    if (isPolled || !order.value || isTerminal(order.value)) return;
+    isPolled = true;
+    followed?.poll({ interval: pollInterval, timeLimit: pollWindow, onGivenUp: stopPolling });
   }
 
   function stopPolling(): void {
-    endPolling?.();
-    endPolling = undefined;
+    isPolled = false;
+    followed?.stopPolling();
+  }
+
+  const activeReads = newestAnswer();
+
+  /** Undefined when a later read has been answered before. */
+  async function readActive(): Promise<UpgradeOrder | null | undefined> {
+    const isNews = activeReads();
+    const active = await answeredInTime(subscriptionUpgradeApi.getActive());
+    return isNews() ? active : undefined;
   }
 
   async function restoreActive(): Promise<UpgradeOrder | null> {
     const held = order.value?.id;
-    const active = await ask(() => answeredInTime(subscriptionUpgradeApi.getActive()));
+    const active = await ask(readActive);
     if (active) adopt(active);
     else if (active === null && held && order.value?.id === held) drop();
     return active ?? null;
@@ -209,7 +222,7 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
   /** Beside the refusal: the order that the user can continue or cancel. */
   async function showActive(): Promise<void> {
     const account = accountTicket();
-    const active = await subscriptionUpgradeApi.getActive().catch(() => null);
+    const active = await readActive().catch(() => null);
     if (active && account.isCurrent) adopt(active);
   }
 
@@ -245,7 +258,6 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
 
   function reset(): void {
     drop();
-    reads.clear();
     previews.renew();
     preview.value = error.value = null;
     previewing.value = confirming.value = cancelling.value = false;

@@ -7,9 +7,9 @@ export interface RemoteExecutionContext {
   readonly principal: {
     readonly computerId: string;
     readonly authorizationId: string;
-    readonly authorizationGeneration: number;
-    readonly routeGeneration: number;
-    readonly connectionGeneration: number;
+    readonly authorizationGeneration: string;
+    readonly routeGeneration: string;
+    readonly connectionGeneration: string;
   };
   readonly accountContext: ProductionAccountContext;
   readonly remoteAdmissionLease: { assertCurrent(): boolean };

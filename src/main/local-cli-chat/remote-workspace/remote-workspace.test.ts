@@ -59,18 +59,18 @@ async function pair(
   const binding = new AccountBinding(() => true);
   binding.bind({ accountId: 'ada', authEpoch: 'e1', windowId: 1 });
   const access = { lasts: true };
-  const connect = (connectionGeneration: number): RemoteExecutionContext => ({
+  const connect = (connectionGeneration: string): RemoteExecutionContext => ({
     principal: {
       computerId: 'pc',
       authorizationId: 'b',
-      authorizationGeneration: 1,
-      routeGeneration: 1,
+      authorizationGeneration: '1',
+      routeGeneration: '1',
       connectionGeneration,
     },
     accountContext: binding.capture()!,
     remoteAdmissionLease: { assertCurrent: () => access.lasts },
   });
-  const context = connect(1);
+  const context = connect('1');
   /** The data, or the code of the refusal. */
   async function ask<Data = Record<string, unknown>>(
     operation: string,
@@ -112,7 +112,7 @@ describe('the folders of the computer', () => {
     for (const refused of [
       await browse(await idOf('app'), { cursor: nextCursor }),
       await browse(top, { cursor: `${first.listingRevision}:abc` }),
-      await ask('listProjectDirectories', { pageSize: 1, directoryId: top }, connect(2)),
+      await ask('listProjectDirectories', { pageSize: 1, directoryId: top }, connect('2')),
     ]) {
       expect(refused).toBe('directory_selection_expired');
     }
