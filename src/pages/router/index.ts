@@ -1,7 +1,7 @@
 import { createRouter, createWebHistory, START_LOCATION, type NavigationGuard } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { setLoginNavigation } from '#pages/auth/force-logout.ts';
-import { useLoginDialogStore } from '#pages/stores/login-dialog.ts';
+import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 import { hasLocalCliChatBridge, routes } from './routes.ts';
 
 export const appRouter = createRouter({ history: createWebHistory(), routes });

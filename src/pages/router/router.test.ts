@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage, tokenFor } from '#pages/auth/testing.ts';
-import { useLoginDialogStore } from '#pages/stores/login-dialog.ts';
+import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 
 const token = 'POST /api/auth/token';
 

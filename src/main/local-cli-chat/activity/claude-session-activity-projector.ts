@@ -1,7 +1,7 @@
 import type { ActivityEntry, BackgroundTask, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import type { ClaudeNativeEvent } from '../adapters/claude/index.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { publicSkillLabel } from '../adapters/unified/claude-skill-identity.ts';
+import { publicSkillLabel } from '../adapters/unified/claude/claude-skill-identity.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { present } from '../adapters/unified/native-values.ts';
 import {

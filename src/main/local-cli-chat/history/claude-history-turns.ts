@@ -3,7 +3,7 @@ import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import { isObject, isText, type JsonObject, objectIn } from '../../kit/json.ts';
-import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';
+import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude/claude-local-commands.ts';
 import { isInterruptMarkerText, type ItemResolvers, toolResultText } from '../adapters/unified/content-items.ts';
 import { compactionOf } from '../adapters/unified/context-usage.ts';
 import { timeIn } from '../adapters/unified/native-values.ts';

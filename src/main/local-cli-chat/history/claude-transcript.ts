@@ -1,7 +1,7 @@
 /** The records of a stored Claude Code session: what kinds there are, and how they hang together. */
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { scheduledOrigin } from '../adapters/unified/claude-inputs.ts';
-import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude-local-commands.ts';
+import { scheduledOrigin } from '../adapters/unified/claude/claude-inputs.ts';
+import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude/claude-local-commands.ts';
 
 /** The text, unless it is blank. */
 export const wordsIn = (value: unknown): string | undefined =>

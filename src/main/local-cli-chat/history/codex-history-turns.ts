@@ -7,8 +7,8 @@ import {
 } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { readCodexRolloutToolOutputs } from '../adapters/codex/index.ts';
-import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapters/unified/codex-content.ts';
-import { codexErrorReport } from '../adapters/unified/codex-errors.ts';
+import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapters/unified/codex/codex-content.ts';
+import { codexErrorReport } from '../adapters/unified/codex/codex-errors.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
 import { countIn, present, timeIn } from '../adapters/unified/native-values.ts';

@@ -13,7 +13,7 @@ import {
   claudeToolPath,
   convertClaudeBlockWithProjections,
   isClaudeFileTool,
-} from '../adapters/unified/claude-content.ts';
+} from '../adapters/unified/claude/claude-content.ts';
 import {
   type ClaudeErrorEvidence,
   claudeNativeErrorEvidence,
@@ -21,16 +21,16 @@ import {
   claudeTurnError,
   mergeClaudeErrorEvidence,
   syntheticErrorDetail,
-} from '../adapters/unified/claude-errors.ts';
-import { claudeFileChangeType, claudeToolUseId } from '../adapters/unified/claude-file-tracker.ts';
+} from '../adapters/unified/claude/claude-errors.ts';
+import { claudeFileChangeType, claudeToolUseId } from '../adapters/unified/claude/claude-file-tracker.ts';
 import {
   isLocalCommandAssistant,
   localCommandAnswer,
   localCommandContextUsage,
-} from '../adapters/unified/claude-local-commands.ts';
-import { ClaudeMessageBlockLedger } from '../adapters/unified/claude-message-block-ledger.ts';
-import { contextWindowOfModels } from '../adapters/unified/claude-model-usage.ts';
-import { claudeToolResultStatus, SYNTHETIC_MODEL } from '../adapters/unified/claude-turn.ts';
+} from '../adapters/unified/claude/claude-local-commands.ts';
+import { ClaudeMessageBlockLedger } from '../adapters/unified/claude/claude-message-block-ledger.ts';
+import { contextWindowOfModels } from '../adapters/unified/claude/claude-model-usage.ts';
+import { claudeToolResultStatus, SYNTHETIC_MODEL } from '../adapters/unified/claude/claude-turn.ts';
 import {
   hasFinalAssistantAnswer,
   hasPublicContent,

@@ -1,6 +1,9 @@
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
-import { sessionPermissionSuggestions, toClaudeInteractionRequest } from '../adapters/unified/claude-interactions.ts';
+import {
+  sessionPermissionSuggestions,
+  toClaudeInteractionRequest,
+} from '../adapters/unified/claude/claude-interactions.ts';
 import type { NativeInteraction } from '../contract/native-runtime.ts';
 import { type ClaudePrompt, refuseClaudeRequest, toClaudeControlResponse, wantsForm } from './native-interactions.ts';
 

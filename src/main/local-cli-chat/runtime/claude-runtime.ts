@@ -12,7 +12,7 @@ import {
   removeClaudeSessionLeftovers,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
-import type { ClaudeEventConverter } from '../adapters/unified/claude-event-converter.ts';
+import type { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
 import { contextUsageFromHistory, parseContextUsageReport } from '../adapters/unified/context-usage.ts';
 import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../contract/native-runtime.ts';
 import { ClaudePrompts } from './claude-prompts.ts';

@@ -11,7 +11,7 @@ import {
   codexThreadIdOf,
   readCodexRolloutToolOutputs,
 } from '../adapters/codex/index.ts';
-import type { CodexEventConverter } from '../adapters/unified/codex-event-converter.ts';
+import type { CodexEventConverter } from '../adapters/unified/codex/codex-event-converter.ts';
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { shortErrorCode } from '../diagnostics/index.ts';

@@ -4,7 +4,7 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import { buildClaudeLaunchSettings, claudeRouteModel } from '../adapters/claude/index.ts';
 import type { ClaudeTraceRecord } from '../adapters/claude/claude-trace.ts';
-import { ClaudeEventConverter } from '../adapters/unified/claude-event-converter.ts';
+import { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
 import type { CredentialRoute } from '../credential-resolution/index.ts';
 import { shortErrorCode } from '../diagnostics/index.ts';
 import type { LocalModelBridgeBinding } from './claude-ports.ts';

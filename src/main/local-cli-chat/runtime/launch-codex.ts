@@ -2,7 +2,7 @@ import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { CodexAppServerClient, CodexNotification, CodexProtocolTrace } from '../adapters/codex/index.ts';
-import { CodexEventConverter } from '../adapters/unified/codex-event-converter.ts';
+import { CodexEventConverter } from '../adapters/unified/codex/codex-event-converter.ts';
 import { emitCodexProtocolDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
 import { CodexRuntime } from './codex-runtime.ts';
 import { toCodexMcpServerConfig, watchCodexMcpStartup } from './mcp-startup.ts';

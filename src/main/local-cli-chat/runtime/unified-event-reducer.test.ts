@@ -4,7 +4,7 @@ import { type UnifiedEvent, unifiedEventCodec } from '#shared-types/local-cli-ch
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { QueueItem, RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { ContentItemOf, UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
-import { CodexEventConverter } from '../adapters/unified/codex-event-converter.ts';
+import { CodexEventConverter } from '../adapters/unified/codex/codex-event-converter.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { playClaudeSession, recordedClaudeLines } from '../adapters/unified/testing/claude-session.ts';
 import { ProcessRevisionClock } from './event-outlet.ts';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { mount } from '@vue/test-utils';
 import { expect, it } from 'vitest';
-import { provideAccountServices } from '#pages/components/agent/sidebar/account-services.ts';
+import { provideAccountServices } from '#pages/stores/billing/account-services.ts';
 import { CreditGuidanceBanner } from './index.ts';
 
 const time = '2026-12-26T15:00:00Z';

@@ -2,8 +2,8 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, expect, it } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
-import { provideAccountServices } from '#pages/components/agent/sidebar/account-services.ts';
-import { useCreditGuidanceStore } from '#pages/stores/credit-guidance.ts';
+import { provideAccountServices } from '#pages/stores/billing/account-services.ts';
+import { useCreditGuidanceStore } from '#pages/stores/billing/credit-guidance.ts';
 import { useSettingsDialogStore } from '#pages/stores/settings-dialog.ts';
 import CreditGuidanceHost from './CreditGuidanceHost.vue';
 

@@ -1,5 +1,5 @@
 import { computed, nextTick, onScopeDispose, type Ref, watch } from 'vue';
-import { useConnectorsStore } from '#pages/stores/connectors.ts';
+import { useConnectorsStore } from '#pages/stores/connectors/connectors.ts';
 
 /**
  * The connector whose details are open: its tools are loaded while it has any, and it is closed when it disappears.

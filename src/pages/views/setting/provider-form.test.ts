@@ -5,7 +5,7 @@ import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { CatalogModel, CatalogSupplier, DiscoveredModel } from '#shared-types/model-catalog.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
-import { useModelProvidersStore } from '#pages/stores/model-providers.ts';
+import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useProviderForm } from './provider-form.ts';
 

@@ -3,7 +3,7 @@ import { systemClock } from '#app-shared/base/clock.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { CatalogSupplier, ProtocolSelection } from '#shared-types/model-catalog.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import { useModelProvidersStore } from '#pages/stores/model-providers.ts';
+import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { providerErrorText } from './provider-errors.ts';
 import {

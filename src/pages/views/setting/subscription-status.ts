@@ -1,5 +1,5 @@
 import { computed } from 'vue';
-import { useSubscriptionStore } from '#pages/stores/subscription.ts';
+import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 
 /** Whether the user pays for the service's models, and for which plan. Nothing until the service has said so. */
 export function useSubscriptionStatus() {

@@ -1,7 +1,7 @@
 /** Whether a conversation costs more with every event, the longer it grows. */
 import { classifyClaudeEvent } from '../claude/claude-events.ts';
 import type { JsonObject } from '../../../kit/json.ts';
-import { ClaudeEventConverter } from './claude-event-converter.ts';
+import { ClaudeEventConverter } from './claude/claude-event-converter.ts';
 
 export async function benchConversion(report: (what: string, ratio: number, goal?: number) => void): Promise<void> {
   for (const isOneTurn of [true, false]) {

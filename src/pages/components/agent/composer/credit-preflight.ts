@@ -2,7 +2,7 @@
 import { watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
-import type { PreflightResult } from '#pages/stores/credit-guidance.ts';
+import type { PreflightResult } from '#pages/stores/billing/credit-guidance.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import type { ModelOption } from './model-groups.ts';
 

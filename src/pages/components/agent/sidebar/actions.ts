@@ -4,7 +4,7 @@ import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { presentLocalCliError, recentSessions, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { useLoginDialogStore } from '#pages/stores/login-dialog.ts';
+import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 import type { SidebarProjectGroup, SidebarSessionRow } from './rows.ts';
 import { useLocalCliWorkspaceSidebar } from './workspace-sidebar.ts';

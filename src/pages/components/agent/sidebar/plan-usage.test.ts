@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import type { UsageWindow } from '#pages/stores/account-self-service-api.ts';
+import type { UsageWindow } from '#pages/stores/account/account-self-service-api.ts';
 import { planUsage } from './plan-usage.ts';
 
 const used = (usedPercent: number, more: Partial<UsageWindow> = {}) => ({

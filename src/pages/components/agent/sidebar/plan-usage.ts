@@ -1,4 +1,4 @@
-import type { CreditSummary, UsageWindow } from '#pages/stores/account-self-service-api.ts';
+import type { CreditSummary, UsageWindow } from '#pages/stores/account/account-self-service-api.ts';
 
 const FREE = 'free';
 /** From here on the user is offered more. */

@@ -1,6 +1,6 @@
 import { useAuthStore } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { useAccountSelfServiceStore } from '#pages/stores/account-self-service.ts';
+import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 export async function confirmSignOut(): Promise<void> {

@@ -3,9 +3,9 @@ import { planNameOf } from '#pages/components/agent/sidebar/plan-usage.ts';
 import { creditGuidanceTurn } from '#pages/components/agent/timeline/credit-notices.ts';
 import { isPlanUpgradeError } from '#pages/components/subscription/index.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
-import { useCreditGuidanceStore } from '#pages/stores/credit-guidance.ts';
-import { planFamily } from '#pages/stores/plan-family.ts';
-import { useSubscriptionStore } from '#pages/stores/subscription.ts';
+import { useCreditGuidanceStore } from '#pages/stores/billing/credit-guidance.ts';
+import { planFamily } from '#pages/stores/billing/plan-family.ts';
+import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 
 /** Whether the user's plan pays for his messages, and what has to be said about it. */
 export function useCreditState() {

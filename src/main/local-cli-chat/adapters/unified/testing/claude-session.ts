@@ -3,8 +3,8 @@ import { readFileSync } from 'node:fs';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import { classifyClaudeEvent } from '../../claude/claude-events.ts';
 import { isText, type JsonObject } from '../../../../kit/json.ts';
-import { ClaudeEventConverter, type ClaudeEventConverterOptions } from '../claude-event-converter.ts';
-import { toClaudeInteractionRequest } from '../claude-interactions.ts';
+import { ClaudeEventConverter, type ClaudeEventConverterOptions } from '../claude/claude-event-converter.ts';
+import { toClaudeInteractionRequest } from '../claude/claude-interactions.ts';
 import type { ConvertedInput } from '../runtime-inputs.ts';
 import { renderedConversation } from './rendered-conversation.ts';
 

@@ -1,0 +1,102 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isText, type JsonObject } from '../../../../kit/json.ts';
+
+export interface NumberedBlock {
+  index: number;
+  block: JsonObject;
+}
+
+/**
+ * Claude Code sends every block of an answer twice: while it is written, with its number in the message, and finished,
+ * without it. This finds the number again, so that both forms become one item.
+ */
+export class ClaudeMessageBlockLedger {
+  readonly #messages = new Map<string, Map<number, JsonObject>>();
+  readonly #streamed = new Set<string>();
+
+  setStreamBlock(messageId: string, index: number, block: JsonObject): void {
+    this.#streamed.add(messageId);
+    this.#blocksOf(messageId).set(index, block);
+  }
+
+  isStreamed(messageId: string): boolean {
+    return this.#streamed.has(messageId);
+  }
+
+  getBlock(messageId: string, index: number): JsonObject | undefined {
+    return this.#messages.get(messageId)?.get(index);
+  }
+
+  /** The streamed message that has shown this text already, be it under another id. */
+  coveredStreamMessageId(messageId: string, position: number, block: JsonObject): string | undefined {
+    if (block.type !== 'text') return undefined;
+    const covers = (candidate: string): boolean => {
+      const shown = this.getBlock(candidate, position);
+      return shown?.type === 'text' && textOf(shown).startsWith(textOf(block));
+    };
+    if (this.isStreamed(messageId)) return covers(messageId) ? messageId : undefined;
+    const others = [...this.#streamed].filter(covers);
+    return others.length === 1 ? others[0] : undefined;
+  }
+
+  /** `exactOnly`: the blocks were never streamed, so that one that differs is another one. */
+  resolveAssistantBlocks(messageId: string, blocks: readonly JsonObject[], exactOnly = false): NumberedBlock[] {
+    const stored = this.#blocksOf(messageId);
+    const taken = new Set<number>();
+    return blocks.map((block) => {
+      const free = [...stored].filter(([index]) => !taken.has(index));
+      const index =
+        (exactOnly ? exactMatch(free, block) : bestMatch(free, block)) ?? Math.max(-1, ...stored.keys()) + 1;
+      taken.add(index);
+      stored.set(index, block);
+      return { index, block };
+    });
+  }
+
+  discardMessage(messageId: string): void {
+    this.#messages.delete(messageId);
+    this.#streamed.delete(messageId);
+  }
+
+  #blocksOf(messageId: string): Map<number, JsonObject> {
+    const blocks = this.#messages.get(messageId) ?? new Map<number, JsonObject>();
+    this.#messages.set(messageId, blocks);
+    return blocks;
+  }
+}
+
+type Entry = [index: number, block: JsonObject];
+
+function bestMatch(entries: readonly Entry[], block: JsonObject): number | undefined {
+  const inOrder = entries.toSorted(([a], [b]) => a - b);
+  const match = exactMatch(inOrder, block) ?? inOrder.find(([, stored]) => isCompatible(stored, block))?.[0];
+  if (match !== undefined || toolIdOf(block)) return match;
+  const ofKind = inOrder.filter(([, stored]) => !toolIdOf(stored) && kindOf(stored) === kindOf(block));
+  return ofKind.length === 1 ? ofKind[0]?.[0] : undefined;
+}
+
+const exactMatch = (entries: readonly Entry[], block: JsonObject): number | undefined =>
+  entries.find(([, stored]) => isSameBlock(stored, block))?.[0];
+
+function isSameBlock(a: JsonObject, b: JsonObject): boolean {
+  if (kindOf(a) !== kindOf(b)) return false;
+  return toolIdOf(a) || toolIdOf(b) ? toolIdOf(a) === toolIdOf(b) : isDeepStrictEqual(a, b);
+}
+
+/** Whether the finished block can have grown out of the streamed one. */
+function isCompatible(stored: JsonObject, block: JsonObject): boolean {
+  const kind = kindOf(block);
+  if (kindOf(stored) !== kind) return false;
+  if (kind === 'reasoning') return true;
+  if (kind !== 'text') return toolIdOf(stored) !== undefined && toolIdOf(stored) === toolIdOf(block);
+  const [before, after] = [textOf(stored), textOf(block)];
+  return before.startsWith(after) || after.startsWith(before);
+}
+
+const kindOf = ({ type }: JsonObject): string =>
+  type === 'thinking' || type === 'reasoning' ? 'reasoning' : isText(type) ? type : 'unknown';
+
+const toolIdOf = ({ type, id }: JsonObject): string | undefined =>
+  (type === 'tool_use' || type === 'server_tool_use') && isText(id) ? id : undefined;
+
+const textOf = ({ text }: JsonObject): string => (isText(text) ? text : '');

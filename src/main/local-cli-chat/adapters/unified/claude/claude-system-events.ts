@@ -1,0 +1,62 @@
+import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
+import type { JsonObject } from '../../../../kit/json.ts';
+import { claudeErrorText, claudeNativeErrorEvidence, claudeTurnError, hasEvidence } from './claude-errors.ts';
+import { isGatewayQuotaMessage, isSubscriptionLimitMessage } from '../errors.ts';
+import { countIn, present } from '../native-values.ts';
+
+/** They say nothing that belongs into the conversation, or the activities tell it. */
+export const ignoredClaudeSystemSubtypes: ReadonlySet<unknown> = new Set([
+  'init',
+  'status',
+  'commands_changed',
+  'thinking_tokens',
+  'session_state_changed',
+  'worker_shutting_down',
+  'hook_started',
+  'hook_progress',
+  'hook_response',
+  'plugin_install',
+  'auth_status',
+  'notification',
+  'files_persisted',
+  'tool_use_summary',
+  'memory_recall',
+  'rate_limit_event',
+  'elicitation_complete',
+  'permission_denied',
+  'prompt_suggestion',
+  'mirror_error',
+  'conversation_reset',
+  'background_tasks_changed',
+  'task_started',
+  'task_progress',
+  'task_updated',
+  'task_notification',
+]);
+
+/** The service did not answer, and is asked again. Nothing for failures that waiting does not mend. */
+export function claudeRetryNotice(turnId: string, event: JsonObject): ContentItemOf<'notice'> | undefined {
+  const text = claudeErrorText(event.error) ?? '';
+  if (isSubscriptionLimitMessage(text) || isGatewayQuotaMessage(text)) return undefined;
+  const evidence = claudeNativeErrorEvidence(event, false);
+  const delay = countIn(event.retry_delay_ms);
+  const retry = present({
+    attempt: ordinalIn(event.attempt),
+    maxAttempts: ordinalIn(event.max_retries),
+    reason: hasEvidence(evidence) ? claudeTurnError(text || (evidence.code ?? ''), evidence).code : undefined,
+    retryAfterSeconds: delay === undefined ? undefined : delay / 1000,
+  });
+  return {
+    itemId: `${turnId}:upstream-retry`,
+    turnId,
+    status: 'running',
+    type: 'notice',
+    level: 'warning',
+    code: 'upstream_service_retrying',
+    message: 'upstream_service_retrying',
+    ...(Object.keys(retry).length > 0 && { retry }),
+  };
+}
+
+const ordinalIn = (value: unknown): number | undefined =>
+  Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined;

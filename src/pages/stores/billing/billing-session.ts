@@ -1,0 +1,91 @@
+import { watch } from 'vue';
+import { CoalescingRunner } from '#app-shared/base/queues.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { accountTicket } from '#pages/kit/account-scope.ts';
+import { persist } from '#pages/kit/recovery.ts';
+import { until } from '#pages/kit/until.ts';
+import { getLocalCliChatBridge } from '#pages/platform/index.ts';
+import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
+import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
+import { useCreditGuidanceStore } from './credit-guidance.ts';
+import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
+import { subscriptionHub } from './subscription-hub.ts';
+import { useSubscriptionUpgradeStore } from './subscription-upgrade.ts';
+import { useSubscriptionStore } from './subscription.ts';
+
+/**
+ * Keeps plan and credits of the signed-in account. `load` begins to read and to follow them; `guide`, once the models
+ * are known too, finds out whether the user has to be told how to get started.
+ */
+export function useBillingSession() {
+  const auth = useAuthStore();
+  const guidance = useCreditGuidanceStore();
+  const subscription = useSubscriptionStore();
+  const credits = new CoalescingRunner(() => useAccountSelfServiceStore().loadCreditSummary());
+
+  // In the same breath as the sign-in, for the first message may come before anything is loaded.
+  watch(
+    () => auth.userId,
+    (userId) => userId && guidance.beginLoginLifecycle(userId),
+    { immediate: true, flush: 'sync' },
+  );
+
+  function readAgain(): void {
+    void credits.request();
+    void subscription.fetchCurrentSubscription();
+    void useSubscriptionUpgradeStore().handleSubscriptionUpgradeChanged();
+  }
+
+  async function listen(): Promise<void> {
+    const account = accountTicket();
+    const isWanted = (): boolean => account.isCurrent;
+    await persist(() => subscriptionHub.start().then(() => true), isWanted);
+    if (!isWanted()) return;
+    subscriptionHub.on('OnUsageSummaryChanged', () => void credits.request());
+    subscriptionHub.on('OnSubscriptionChanged', readAgain);
+    subscriptionHub.on(
+      'OnCredentialChanged',
+      (change) => void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(change),
+    );
+    subscriptionHub.onReconnected(() => {
+      readAgain();
+      const doubt = { eventId: MISSED_CREDENTIAL_NOTICES, occurredAt: new Date().toISOString() };
+      void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(doubt);
+    });
+  }
+
+  /** A paying user must not be taken for one without a plan because the service was busy for a moment. */
+  async function loadPlan(): Promise<void> {
+    const account = accountTicket();
+    const isWanted = (): boolean => account.isCurrent;
+    const isRefused = (): boolean => subscription.error?.code?.startsWith('App:Subscription:') ?? false;
+    await persist(async () => (await subscription.fetchCurrentSubscription()) !== null || isRefused(), isWanted);
+    await persist(async () => (await subscription.fetchPlans()).length > 0 || isRefused(), isWanted);
+  }
+
+  function loadCredits(): Promise<void> {
+    const account = accountTicket();
+    return persist(
+      async () => (await credits.request()) === null,
+      () => account.isCurrent,
+    );
+  }
+
+  return {
+    load(): void {
+      void loadCredits();
+      void loadPlan();
+      void listen();
+    },
+
+    async guide(): Promise<void> {
+      const account = accountTicket();
+      const providers = useModelProvidersStore();
+      // The chat reads the catalog too, and one that is being read tells nothing.
+      await until(() => !providers.loading);
+      const { supported, loading, error, snapshot } = providers;
+      if (account.isCurrent && auth.userId)
+        await guidance.evaluateLogin(auth.userId, { supported, loading, error, snapshot });
+    },
+  };
+}
