@@ -5,5 +5,6 @@ export { attachmentKindOf, vendorAcceptsAttachment, type AttachmentKind } from '
 export { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
 export { provideModelCatalog } from './model-catalog-source.ts';
 export * from './records.ts';
+export { reportFailure } from './report-failure.ts';
 export { useLocalCliChatStore } from './store.ts';
 export type { LocalCliChat, LoadOptions, PluginReference, SendOptions } from './surface.ts';

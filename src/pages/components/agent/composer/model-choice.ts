@@ -2,10 +2,9 @@
 import { computed, reactive, shallowRef } from 'vue';
 import type { SelectionChoice, VendorType } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
-import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { until } from '#pages/kit/until.ts';
-import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { isFableModel, optionFor, type ModelOption } from './model-groups.ts';
 
 export function useModelChoice(fableUpgradeRequired: () => boolean) {

@@ -2,7 +2,7 @@
 import { useRouter } from 'vue-router';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { presentLocalCliError, recentSessions, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { recentSessions, reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
@@ -13,14 +13,6 @@ const CHAT = '/local-cli-chat';
 
 type Place = 'skills' | 'plugins';
 const pathOf = (place: Place): string => `/local-cli-${place}`;
-
-/** Tells a failure, unless the user has chosen something else meanwhile. */
-export function reportFailure(result: ResultEnvelope<unknown>): boolean {
-  if (result.ok || result.error.code === 'session_selection_superseded') return result.ok;
-  const { title, description } = presentLocalCliError(result.error, translate);
-  uiToast.error([title, description].filter(Boolean).join('\n'));
-  return false;
-}
 
 export function useSidebarActions() {
   const chat = useLocalCliChatStore();

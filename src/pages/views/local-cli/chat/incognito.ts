@@ -1,10 +1,9 @@
 import { computed, shallowRef } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { useLocalCliWorkspaceSidebar } from '#pages/components/agent/sidebar/workspace-sidebar.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { until } from '#pages/kit/until.ts';
-import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 

@@ -1,8 +1,7 @@
 import { computed, watch } from 'vue';
 import type { PluginAction } from '#pages/components/agent/session-detail/capability-presentation.ts';
 import type { LoadStatus } from '#pages/components/agent/session-detail/summary-rows.ts';
-import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
-import { useLocalCliChatStore, type PluginReference } from '#pages/local-cli-chat/index.ts';
+import { type PluginReference, reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 

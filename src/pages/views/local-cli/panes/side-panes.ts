@@ -2,7 +2,6 @@
 import { computed, nextTick, shallowRef, watch } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
 import type { SessionDetailPane } from '#pages/components/agent/session-detail/summary-rows.ts';
-import { reportFailure } from '#pages/components/agent/sidebar/actions.ts';
 import { isPathWithinDirectory } from '#pages/components/agent/sidebar/working-directories.ts';
 import type {
   PathLocationRequest,
@@ -13,7 +12,12 @@ import type {
   LocationRequest,
   ResourcePreviewRequest,
 } from '#pages/components/agent/workbench/workbench-requests.ts';
-import { useLocalCliChatStore, type FileWorkbenchState, type WorkbenchGroup } from '#pages/local-cli-chat/index.ts';
+import {
+  type FileWorkbenchState,
+  reportFailure,
+  useLocalCliChatStore,
+  type WorkbenchGroup,
+} from '#pages/local-cli-chat/index.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { useProductResources } from './product-resources.ts';
 import { findProductResource, isOutsideWorkingDirectory } from './resource-places.ts';
