@@ -12,6 +12,7 @@ export { default as UiInput } from './UiInput.vue';
 export { default as UiMenu } from './UiMenu.vue';
 export { default as UiMenuItem } from './UiMenuItem.vue';
 export { default as UiNotice } from './UiNotice.vue';
+export { default as UiPager } from './UiPager.vue';
 export { default as UiPopover } from './UiPopover.vue';
 export { default as UiProgress } from './UiProgress.vue';
 export { default as UiRadioGroup } from './UiRadioGroup.vue';
