@@ -50,6 +50,8 @@ export interface LocalCliChatServices {
   onAuthenticationAuthorized(authorization: RendererAuthorization): void;
   /** Forgets what belonged to a sign-in that has ended. */
   clearPendingForWindow(closed: RendererAuthorization): unknown;
+  /** The account has signed out, or another one has come. Not called when its page only loads anew. */
+  accountLeft?(left: RendererAuthorization): unknown;
   /** Stops every agent. */
   stopAll(): unknown;
 }
@@ -74,6 +76,7 @@ export class LocalCliChatHost {
     this.#guard = new LocalCliAuthenticationGuard({
       isShown: (frame) => isSameFrame(frame, currentFrameIdentity(mainWindow.current)),
       onAuthenticationClosed: (closed) => this.#closeAuthenticatedSideEffects(closed),
+      onAccountLeft: (left) => void this.#services?.accountLeft?.(left),
       onAuthenticationExpiring: ({ accountId, authEpoch }) =>
         mainWindow.push(channelOf('remoteAccess', 'authenticationRefresh'), {
           accountId,
@@ -93,9 +96,9 @@ export class LocalCliChatHost {
       identify: (sender) => validateRequestSender(sender, mainWindow.current, isTrustedFrameUrl),
       collections,
     });
-    mainWindow.onDocumentEnd(({ windowId }) => {
+    mainWindow.onDocumentEnd(({ windowId, reason }) => {
       this.#repeatedItems.forget();
-      void this.#guard.closeWindow(windowId);
+      void this.#guard.closeWindow(windowId, { mayReturn: reason !== 'closed' });
     });
   }
 

@@ -9,6 +9,7 @@ import {
 } from '#shared-types/local-cli-chat/errors.ts';
 import type { AuthenticationSyncRequest } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import type { AuthenticationState } from '#shared-types/local-cli-chat/session.ts';
+import { AccountPresence } from './account-presence.ts';
 
 /** One document of a window. A reload or a navigation makes another one of it. */
 export interface FrameIdentity {
@@ -33,6 +34,8 @@ export interface AuthenticationGuardOptions {
   isShown(frame: FrameIdentity): boolean;
   /** Ends what ran under the sign-in. The window's next one waits for it. */
   onAuthenticationClosed(closed: RendererAuthorization): unknown;
+  /** The account is gone, and not only a document of its window. Comes ahead of the end of a sign-in that still lasts. */
+  onAccountLeft(left: RendererAuthorization): void;
   /** Has the page renew its token. */
   onAuthenticationExpiring(expiring: RendererAuthorization): void;
   readonly clock?: Clock;
@@ -63,10 +66,12 @@ export class LocalCliAuthenticationGuard {
   readonly #clock: Clock;
   readonly #bindings = new Map<number, Binding>();
   readonly #closures = new KeyedSerialQueue<number>();
+  readonly #presence: AccountPresence;
 
   constructor(options: AuthenticationGuardOptions) {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
+    this.#presence = new AccountPresence((left) => options.onAccountLeft(left), this.#clock);
   }
 
   async initialize(frame: FrameIdentity, state: AuthenticationState): Promise<ResultEnvelope<{ authEpoch: string }>> {
@@ -76,6 +81,7 @@ export class LocalCliAuthenticationGuard {
 
     const old = this.#bindings.get(windowId);
     const account = this.#accountIn(state);
+    this.#presence.settle(windowId, account?.accountId);
     if (!account && state.state === 'authenticated') {
       if (old) await this.#signOut(old);
       return authenticationRequiredResult();
@@ -121,15 +127,17 @@ export class LocalCliAuthenticationGuard {
   }
 
   /** Settles when everything that ran under the window's sign-in has ended. */
-  async closeWindow(windowId: number): Promise<void> {
+  async closeWindow(windowId: number, { mayReturn = false } = {}): Promise<void> {
+    if (!mayReturn) this.#presence.settle(windowId);
     const binding = this.#bindings.get(windowId);
     if (!binding) return;
     binding.stopWatch?.();
     this.#bindings.delete(windowId);
-    await this.#finish(binding);
+    await this.#finish(binding, mayReturn);
   }
 
   async closeAll(): Promise<void> {
+    this.#presence.settleAll();
     await Promise.all(Array.from(this.#bindings.keys(), (windowId) => this.closeWindow(windowId)));
   }
 
@@ -178,10 +186,12 @@ export class LocalCliAuthenticationGuard {
     await this.#finish(binding);
   }
 
-  async #finish(binding: Binding): Promise<void> {
+  async #finish(binding: Binding, mayReturn = false): Promise<void> {
     const { account, frame } = binding;
     if (!account) return;
     const closed = authorizationOf(binding, account);
+    if (mayReturn) this.#presence.expectReturn(closed);
+    else this.#options.onAccountLeft(closed);
     await this.#closures.run(frame.windowId, () => this.#options.onAuthenticationClosed(closed)).catch(() => {});
   }
 }

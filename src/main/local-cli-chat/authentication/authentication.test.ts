@@ -13,6 +13,7 @@ let clock: ManualClock;
 let shownPage: number;
 let finishClosure: (() => void) | undefined;
 const closed = vi.fn<(authorization: RendererAuthorization) => unknown>();
+const left = vi.fn<(authorization: RendererAuthorization) => void>();
 const expiring = vi.fn<(authorization: RendererAuthorization) => void>();
 let guard: LocalCliAuthenticationGuard;
 
@@ -36,10 +37,12 @@ beforeEach(() => {
   shownPage = frame.page;
   finishClosure = undefined;
   closed.mockReset();
+  left.mockReset();
   expiring.mockReset();
   guard = new LocalCliAuthenticationGuard({
     isShown: ({ page }) => page === shownPage,
     onAuthenticationClosed: closed,
+    onAccountLeft: left,
     onAuthenticationExpiring: expiring,
     clock,
   });
@@ -146,6 +149,36 @@ describe('the sign-in of a page', () => {
     expect(closed.mock.calls.map(([{ accountId }]) => accountId)).toEqual(['ada', 'bob']);
     await guard.closeAll();
     expect(closed).toHaveBeenCalledTimes(2);
+  });
+});
+
+describe('an account whose page loads anew', () => {
+  const reload = async () => {
+    await signIn(account('ada'));
+    await guard.closeWindow(1, { mayReturn: true });
+    expect([closed.mock.calls.length, left.mock.calls.length]).toEqual([1, 0]);
+  };
+
+  test('has not left when it comes back', async () => {
+    await reload();
+    await signIn(account('ada'));
+    await clock.advance(2 * MINUTE);
+    expect(left).not.toHaveBeenCalled();
+    closed.mockImplementation(() => expect(left).toHaveBeenCalledOnce());
+    await signIn(account('bob'));
+    expect(closed).toHaveBeenCalledTimes(2);
+  });
+
+  test.each<[string, () => unknown]>([
+    ['another one comes', () => signIn(account('bob'))],
+    ['nobody is signed in any more', () => signIn(signedOut)],
+    ['the window closes', () => guard.closeWindow(1)],
+    ['the program ends', () => guard.closeAll()],
+    ['the page stays away', () => clock.advance(MINUTE)],
+  ])('has left when %s', async (_, next) => {
+    await reload();
+    await next();
+    expect(left.mock.calls).toEqual([[expect.objectContaining({ accountId: 'ada', windowId: 1 })]]);
   });
 });
 

@@ -19,7 +19,20 @@ import { SecretBox } from '../../kit/secret-box.ts';
 import { PageChannels } from '../../page-channels.ts';
 import { fullCliCapabilities, ManagedCliRegistry } from '../../provisioning/managed-cli-registry.ts';
 import { MainWindow } from '../../window/index.ts';
+import { ConnectorRuntimeReconciler } from '../connectors/connector-runtime-reconciler.ts';
+import { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
+import { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
+import { CodexThreadReader, TemporarySessionRegistry } from '../history/index.ts';
+import { SessionIndex } from '../history/session-index.ts';
+import { ComposerCommandDiscovery } from '../interaction/composer-command-discovery.ts';
+import { InteractionOperations } from '../interaction/interaction-operations.ts';
+import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
+import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
+import { ModelCatalogCoordinator } from '../model-catalog/index.ts';
+import { SessionNotifications } from '../notifications/index.ts';
+import { LocalResourceRegistry, WorkingDirectoryTree } from '../resources/index.ts';
+import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-process-manager.ts';
 import { composeLocalChat } from './index.ts';
 
 interface Families {
@@ -58,7 +71,7 @@ async function startChat() {
   } as Partial<ShellOptions> as ShellOptions);
   const mainWindow = new MainWindow({ shell, diagnostics: noopLocalCliDiagnostics, onClosed: () => {} });
   const exit = new ApplicationExit();
-  const upgrades = { cancelAndReset: async () => {} };
+  const upgrades = { cancelAndReset: vi.fn(async () => {}) };
   const provisioning = { registry: registry.asReader(), runtime: { binDirectory: join(home, 'node') }, upgrades };
   await composeLocalChat({
     pagesOrigin,
@@ -102,7 +115,7 @@ async function startChat() {
     const answer = decodeAnswer(text) as { ok: true; data: never } | FailedResult;
     return answer.ok ? answer.data : answer.error.code!;
   }
-  return { ask, home, service, services, window: window! };
+  return { ask, home, service, services, upgrades, window: window! };
 }
 type Chat = Awaited<ReturnType<typeof startChat>>;
 
@@ -272,4 +285,36 @@ test('the next account has no file of the last one', async () => {
   expect(await open()).toEqual({ status: 'unavailable', reason: 'missing' });
   const stored = () => readdir(join(home, 'data/local-cli/input-resources'), { recursive: true });
   await vi.waitFor(async () => expect((await stored()).join()).not.toContain('secret.txt'));
+});
+
+test('whatever knows the account ends with its sign-in, and the model bridge after the agents', async () => {
+  const steps = [
+    vi.spyOn(CodexThreadReader.prototype, 'close'),
+    vi.spyOn(ComposerCommandDiscovery.prototype, 'close'),
+    vi.spyOn(ConnectorRuntimeReconciler.prototype, 'clearAccountScope'),
+    vi.spyOn(CredentialChangeCoordinator.prototype, 'clear'),
+    vi.spyOn(LocalResourceRegistry.prototype, 'clear'),
+    vi.spyOn(ModelCatalogCoordinator.prototype, 'clearAccountScope'),
+    vi.spyOn(PermissionPreferencesStorage.prototype, 'clearCache'),
+    vi.spyOn(SessionIndex.prototype, 'clearTemporarySessionProjections'),
+    vi.spyOn(SessionMcpPreferences.prototype, 'clear'),
+    vi.spyOn(SessionNotifications.prototype, 'signedOut'),
+    vi.spyOn(SubscriptionCredentialProvider.prototype, 'clear'),
+    vi.spyOn(TemporarySessionRegistry.prototype, 'clear'),
+    vi.spyOn(WorkingDirectoryTree.prototype, 'clear'),
+  ];
+  const agentsStopped = Promise.withResolvers<void>();
+  const stopAgents = vi.spyOn(InteractionOperations.prototype, 'stopAll').mockReturnValue(agentsStopped.promise);
+  const stopBridge = vi.spyOn(LocalModelBridgeProcessManager.prototype, 'stop');
+  const chat = await startChat();
+  await signIn(chat, 'ada');
+  for (const step of [...steps, chat.upgrades.cancelAndReset]) expect(step).not.toHaveBeenCalled();
+
+  const next = signIn(chat, 'bob');
+  await vi.waitFor(() => expect(stopAgents).toHaveBeenCalledOnce());
+  for (const step of [...steps, chat.upgrades.cancelAndReset]) expect(step).toHaveBeenCalledOnce();
+  expect(stopBridge).not.toHaveBeenCalled();
+  agentsStopped.resolve();
+  await next;
+  expect(stopBridge).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,7 @@
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { CurrentAccount } from '../authentication/index.ts';
 import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import type { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
 import {
@@ -12,7 +13,6 @@ import {
 import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
 import type { LocalCliChatHost } from '../LocalCliChatHost.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
-import type { CurrentAccount } from './account.ts';
 
 export interface EventSinkOptions {
   account: CurrentAccount;

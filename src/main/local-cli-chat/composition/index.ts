@@ -5,6 +5,7 @@ import type { Desktop } from '../../desktop.ts';
 import { ClaudePlugins, claudeSubagentSystemPromptAppend, claudeSystemPromptAppend } from '../adapters/claude/index.ts';
 import { CodexProcessManager } from '../adapters/codex/index.ts';
 import { NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
+import { AccountScope } from '../authentication/index.ts';
 import { CompositeCredentialResolver } from '../credential-resolution/index.ts';
 import { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
@@ -54,7 +55,6 @@ import { BatchingEventOutlet, ProcessRevisionClock } from '../runtime/event-outl
 import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-process-manager.ts';
 import { bindPowerMonitor, RuntimeLifecycleManager } from '../runtime/runtime-lifecycle-manager.ts';
 import { createSessionPinOperations, createSessionPinStore } from '../session-pins/index.ts';
-import { currentAccountOf } from './account.ts';
 import { createChatOperations } from './chat-operations.ts';
 import { createEventSink } from './event-sink.ts';
 import { createSessionHooks } from './session-hooks.ts';
@@ -88,7 +88,8 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     desktop: services,
     diagnostics,
   });
-  const account = currentAccountOf(host);
+  const account = new AccountScope(() => host.currentAccountContext());
+  account.onEnd(() => provisioning.upgrades.cancelAndReset());
   const currentAccountContext = account.context;
   const publishIndex = (indexRevision: string): void =>
     outlet.emit([
@@ -99,6 +100,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
 
   const resources = new LocalResourceRegistry({ storageDirectory: join(userData, 'local-cli/input-resources') });
   await resources.initialize();
+  account.onEnd(() => resources.clear());
   const withOwner = <T>(resolve: (owner: MessageOwner) => T): T | undefined => {
     const owner = account.context()?.windowId;
     return owner === undefined ? undefined : resolve(owner);
@@ -109,6 +111,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     fetch,
     getAuthentication: currentAccountContext,
   });
+  account.onEnd(() => subscription.clear());
   const connectors = await startConnectors({
     desktop,
     surface: host.surface,
@@ -119,6 +122,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     wrapperScript: join(PROGRAMS, 'mcp-stdio-wrapper/main.ts'),
     agents: () => execution.configuration,
   });
+  account.onEnd(() => connectors.clearAccountScope());
   exit.onExit(() => connectors.close());
   const bringServersToAgents = (): void =>
     void connectors
@@ -133,9 +137,11 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const isImplicitWorkingDirectory = draftDirectories.isImplicitWorkingDirectory.bind(draftDirectories);
   const claudeSessions = new ClaudeSdkMessageSource();
   const codexThreads = new CodexThreadReader({ registry, codexHome, homeDirectory: home, inheritedEnv: process.env });
+  account.onEnd(() => codexThreads.close());
   exit.onExit(() => Promise.all([claudeSessions.close(), codexThreads.close()]));
   const ownership = new SessionOwnershipStore(userData);
   const temporarySessions = new TemporarySessionRegistry();
+  account.onEnd(() => temporarySessions.clear());
   const history = createDefaultHistoryOperations({
     homeDirectory: home,
     codexHome,
@@ -151,6 +157,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     remoteRequests: { current: () => undefined, isCurrent: () => true },
   });
   const { index } = history;
+  account.onEnd(() => index.clearTemporarySessionProjections());
   const findSession = async ({ vendorType, nativeSessionId }: SessionRef) =>
     index.findSession(vendorType, nativeSessionId, account.id());
   const projectStore = createProjectStore(userData);
@@ -160,14 +167,18 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     homeDirectory: home,
     resolveWorkingDirectory: async (session) => (await findSession(session))?.workingDirectory,
   });
+  account.onEnd(() => tree.clear());
 
   // ---- Models and what the user has chosen ----
 
   const catalog = new ModelCatalogCoordinator({ repository: new ModelCatalogRepository(userData), secrets });
+  account.onEnd(() => catalog.clearAccountScope());
   const suppliers = new SupplierSelectionPort({ coordinator: catalog, currentAccountContext });
   const permissions = new PermissionPreferencesStorage(userData, noRemoteAccess);
+  account.onEnd(() => permissions.clearCache());
   const resolveDefaultPermissionMode = async () => (await permissions.read(account.requiredId())).defaultPermissionMode;
   const mcpPreferences = new SessionMcpPreferences(new SessionMcpPreferencesStorage(userData), account.id);
+  account.onEnd(() => mcpPreferences.clear());
   const existingSessions = new ExistingSessionContextResolver({
     findSession,
     findStoredSelection: async (session) => catalog.findSessionSelection(account.requiredId(), session),
@@ -241,6 +252,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     revisionClock,
     outlet,
   });
+  account.onEnd(() => features.commands.close());
   const interaction = new InteractionOperations({
     revisionClock,
     catalog: suppliers,
@@ -289,6 +301,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       return execution;
     },
   });
+  account.onEnd(() => interaction.stopAll());
   exit.onExit(modelBridge.subscribeInvalidation((run) => execution.configuration.handleBridgeInvalidation(run)));
   const credentialChanges = new CredentialChangeCoordinator({
     clearCredentialCache() {
@@ -298,6 +311,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     mayHaveChanged: () => subscription.mayHaveChanged(),
     markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
   });
+  account.onEnd(() => credentialChanges.clear());
   const mutations = new SessionMutationService({
     native: new NativeSessionMutations({
       claude: claudeSessions,
@@ -338,6 +352,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     getRuntimeSnapshot: (session) => execution.getRuntimeSnapshot(session),
     listMessages: (request, owner, accountId) => history.history.listMessages(request, owner, accountId),
   });
+  account.onEnd((closed) => notifications.signedOut(closed));
   exit.onExit(() => notifications.clear());
   outlet.setSink(
     createEventSink({
@@ -408,33 +423,9 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       bringServersToAgents();
       desktop.signedIn();
     },
-    clearPendingForWindow(closed) {
-      tree.revokeWindow(closed.windowId);
-      void resources.revokeWindow(closed.windowId);
-      permissions.clearCache();
-      mcpPreferences.clear();
-      catalog.clearAccountScope();
-      notifications.signedOut(closed);
-      subscription.clear();
-      credentialChanges.clear();
-    },
-    async stopAll() {
-      index.clearTemporarySessionProjections();
-      temporarySessions.clear();
-      tree.clear();
-      await modelBridge.stopAfter(() => {
-        const stopped = interaction.stopAll();
-        connectors.clearAccountScope();
-        return Promise.allSettled([
-          stopped,
-          provisioning.upgrades.cancelAndReset(),
-          lifecycle.stopAll(),
-          codexThreads.close(),
-          features.commands.close(),
-          resources.clear(),
-        ]);
-      });
-    },
+    accountLeft: account.leave,
+    clearPendingForWindow: account.end,
+    stopAll: () => modelBridge.stopAfter(account.hasEnded),
   });
   exit.onExit(() => host.stopAll());
 }

@@ -1,11 +1,11 @@
 import type { PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ExecutionSelection } from '#shared-types/local-cli-chat/snapshots.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
+import type { CurrentAccount } from '../authentication/index.ts';
 import type { SessionIndex, SessionOwnershipStore, TemporarySessionRegistry } from '../history/index.ts';
 import type { AcceptedDraftSelection } from '../interaction/draft-operations.ts';
 import type { ResolvedSession } from '../interaction/session-execution-controller.ts';
 import type { ModelCatalogCoordinator } from '../model-catalog/index.ts';
-import type { CurrentAccount } from './account.ts';
 
 export interface SessionHooksOptions {
   account: CurrentAccount;

@@ -8,12 +8,12 @@ import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operatio
 import type { endTemporarySessionResultCodec } from '#shared-types/local-cli-chat/results.ts';
 import type { Infer } from '#shared-types/codec.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { CurrentAccount } from '../authentication/index.ts';
 import { type SessionIndex, SingleFlightOperations, type TemporarySessionRegistry } from '../history/index.ts';
 import type { InteractionOperations } from '../interaction/interaction-operations.ts';
 import type { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
 import { type GuardedOperations, ownerOf } from '../ipc/guarded-surface.ts';
 import type { LocalResourceRegistry } from '../resources/index.ts';
-import type { CurrentAccount } from './account.ts';
 
 type EndTemporarySessionResult = Infer<typeof endTemporarySessionResultCodec>;
 
