@@ -9,7 +9,10 @@ export {
   type RemoteAccessApi,
 } from './platform-adapter.ts';
 export {
+  getConnectorsBridge,
   getLocalCliChatBridge,
+  getLocalPluginsBridge,
+  getModelSettingsBridge,
   unsupportedConnectorsBridge,
   unsupportedLocalCliChatApi,
   unsupportedLocalPluginsBridge,

@@ -41,11 +41,26 @@ export const unsupportedRemoteAccessApi: RemoteAccessApi = Object.freeze({
   revokeAuthorization: platformUnsupported,
 });
 
-/** The local chat of the host, and whether there is one at all. */
-export function getLocalCliChatBridge(): { supported: boolean; api: Varlune['localCliChat'] } {
-  const api = getOptionalPlatformAdapter()?.localCliChat ?? unsupportedLocalCliChatApi;
-  return { supported: api !== unsupportedLocalCliChatApi, api };
-}
+type HostFamilies = Pick<Varlune, 'localCliChat' | 'modelSettings' | 'connectors' | 'localPlugins'>;
+const unsupported: HostFamilies = {
+  localCliChat: unsupportedLocalCliChatApi,
+  modelSettings: unsupportedModelSettingsBridge,
+  connectors: unsupportedConnectorsBridge,
+  localPlugins: unsupportedLocalPluginsBridge,
+};
+
+/** A family of the host's operations, and whether there is one at all. */
+const bridgeOf =
+  <Name extends keyof HostFamilies>(family: Name) =>
+  (): { readonly supported: boolean; readonly api: HostFamilies[Name] } => {
+    const offered: HostFamilies | null = getOptionalPlatformAdapter();
+    const api = offered?.[family] ?? unsupported[family];
+    return { supported: api !== unsupported[family], api };
+  };
+export const getLocalCliChatBridge = bridgeOf('localCliChat');
+export const getModelSettingsBridge = bridgeOf('modelSettings');
+export const getConnectorsBridge = bridgeOf('connectors');
+export const getLocalPluginsBridge = bridgeOf('localPlugins');
 
 function refusing<Bridge>(family: Family, members: Readonly<Record<string, string>>): Bridge {
   const member = ([name, entry]: [string, string]) => [

@@ -1,4 +1,4 @@
-import type { RouteComponent, RouteRecordRaw } from 'vue-router';
+import type { RouteRecordRaw } from 'vue-router';
 import { pageBridge } from '#pages/platform/index.ts';
 
 declare module 'vue-router' {
@@ -12,101 +12,57 @@ declare module 'vue-router' {
 
 const { varlune } = pageBridge();
 export const hasLocalCliChatBridge = varlune?.localCliChat !== undefined;
-const hasConnectorsBridge = varlune?.connectors !== undefined;
 
 const requiresAuth = { requiresAuth: true } as const;
 
-/** Every screen of the pages, by the name of its file; loaded when a route first shows it. */
-const screens = new Map(
-  Object.entries(import.meta.glob<RouteComponent>(['../**/*View.vue', '!../components/**'], { import: 'default' })).map(
-    ([path, load]) => [path.slice(path.lastIndexOf('/') + 1, -'.vue'.length), load],
-  ),
-);
-
-interface Screen {
-  readonly path: string;
-  readonly view: string;
-  readonly name?: string;
-  readonly meta?: RouteRecordRaw['meta'];
-  readonly redirect?: string;
-  readonly children?: RouteRecordRaw[];
-}
-const screen = ({ view, ...route }: Screen): RouteRecordRaw[] => {
-  const component = screens.get(view);
-  return component ? [{ ...route, component } as RouteRecordRaw] : [];
-};
+const localCliChatUnsupported = () => import('#pages/local-cli-chat/LocalCliChatUnsupportedView.vue');
 
 const localWorkbench: RouteRecordRaw[] = hasLocalCliChatBridge
-  ? screen({
-      path: '/local-cli',
-      view: 'LocalCliWorkspaceView',
-      redirect: '/local-cli-chat',
-      children: [
-        ...screen({ path: '/local-cli-chat', name: 'local-cli-chat', view: 'LocalCliChatView' }),
-        ...screen({
-          path: '/local-cli-skills',
-          name: 'local-cli-skills',
-          view: 'LocalCliSkillManagementView',
-          meta: { ...requiresAuth, localCliSkills: true },
-        }),
-        ...screen({ path: '/local-cli-plugins', name: 'local-cli-plugins', view: 'LocalCliPluginView' }),
-      ],
-    })
+  ? [
+      {
+        path: '/local-cli',
+        component: () => import('#pages/views/local-cli/LocalCliWorkspaceView.vue'),
+        redirect: '/local-cli-chat',
+        children: [
+          {
+            path: '/local-cli-chat',
+            name: 'local-cli-chat',
+            component: () => import('#pages/views/local-cli/LocalCliChatView.vue'),
+          },
+          {
+            path: '/local-cli-plugins',
+            name: 'local-cli-plugins',
+            component: () => import('#pages/views/plugins/LocalCliPluginView.vue'),
+          },
+        ],
+      },
+    ]
   : [
-      ...screen({
-        path: '/local-cli-chat',
-        name: 'local-cli-chat-unsupported',
-        view: 'LocalCliChatUnsupportedView',
-      }),
-      ...screen({
-        path: '/local-cli-skills',
-        name: 'local-cli-skills-unsupported',
-        view: 'LocalCliSkillUnsupportedView',
-      }),
-      ...screen({
-        path: '/local-cli-plugins',
-        name: 'local-cli-plugins-unsupported',
-        view: 'LocalCliChatUnsupportedView',
-      }),
+      { path: '/local-cli-chat', name: 'local-cli-chat-unsupported', component: localCliChatUnsupported },
+      { path: '/local-cli-plugins', name: 'local-cli-plugins-unsupported', component: localCliChatUnsupported },
     ];
 
-const workspace = screen({
-  path: '/workspace',
-  view: 'WorkspaceView',
-  children: [
-    { path: '', name: 'workspace-home', redirect: '/local-cli-chat' },
-    ...screen({ path: 'guide', name: 'guide', view: 'GuideView' }),
-    ...screen({ path: 'channels', name: 'channels', view: 'ChannelView' }),
-    ...screen({ path: 'channels/:channelId', name: 'channel', view: 'ChannelView' }),
-    ...screen({ path: 'channels/:channelId/threads/:threadId', name: 'channel-thread', view: 'ChannelView' }),
-    ...(
-      [
-        ['devices', 'device-manage', 'DeviceManageView'],
-        ['agents', 'agents', 'AgentsView'],
-        ['agents/manage', 'agent-manage', 'AgentManageView'],
-        ['audit-log', 'audit-log', 'AuditLogView'],
-        ['memory', 'memory', 'MemoryView'],
-        ['workspace', 'workspace-settings', 'WorkspaceSettingsView'],
-        ['settings/profile', 'profile-edit', 'ProfileEditView'],
-        ['subscription', 'subscription', 'SubscriptionView'],
-        ['subscription/payment-history', 'payment-history', 'PaymentHistoryView'],
-        ['settings', 'settings', 'SettingsView'],
-        ['settings/model-providers', 'model-providers', 'ModelProvidersView'],
-      ] as const
-    ).flatMap(([path, name, view]) => screen({ path, name, view, meta: requiresAuth })),
-  ],
-});
+const workspace: RouteRecordRaw[] = [
+  { path: '', name: 'workspace-home', redirect: '/local-cli-chat' },
+  {
+    path: 'settings',
+    name: 'settings',
+    component: () => import('#pages/views/setting/SettingsView.vue'),
+    meta: requiresAuth,
+  },
+  {
+    path: 'settings/model-providers',
+    name: 'model-providers',
+    component: () => import('#pages/views/setting/ModelProvidersView.vue'),
+    meta: requiresAuth,
+  },
+];
 
+/** Each screen is loaded when its route is first entered. */
 export const routes: RouteRecordRaw[] = [
   { path: '/', redirect: '/local-cli-chat' },
   /** Signing in happens over the page. */
   { path: '/login', name: 'login', redirect: '/local-cli-chat' },
-  ...screen({ path: '/auth/callback/google', name: 'google-oauth-callback', view: 'GoogleOAuthCallbackView' }),
-  ...screen({ path: '/auth/callback/wechat', name: 'wechat-oauth-callback', view: 'WeChatOAuthCallbackView' }),
-  ...screen({ path: '/setup', name: 'setup', view: 'SetupView', meta: requiresAuth }),
   ...localWorkbench,
-  ...(hasConnectorsBridge
-    ? screen({ path: '/plugins', name: 'plugins', view: 'PluginsView', meta: requiresAuth })
-    : [{ path: '/plugins', redirect: '/workspace' }]),
-  ...workspace,
+  { path: '/workspace', children: workspace },
 ];

@@ -8,21 +8,13 @@ import type {
   CustomConnectorEditView,
   McpServerDefinition,
 } from '#shared-types/connectors.ts';
-import {
-  authenticationRequiredResult,
-  type ResultEnvelope,
-  type UnifiedError,
-} from '#shared-types/local-cli-chat/errors.ts';
+import type { ResultEnvelope, UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ConnectorsBridge } from '#shared-types/page-bridge.ts';
-import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { hostMirror, type SignInOptions } from '#pages/kit/host-mirror.ts';
 import { startPolling } from '#pages/kit/poller.ts';
-import { getConnectorsBridge } from './connectors-bridge.ts';
+import { getConnectorsBridge } from '#pages/platform/index.ts';
 
-interface SignInOptions {
-  /** The caller has made sure that the host knows the sign-in. */
-  readonly authenticationReady?: boolean;
-}
 type ConnectorsCall<T> = (api: ConnectorsBridge) => Promise<ResultEnvelope<T>>;
 
 /** A change of one connector that is under way, or that has failed. */
@@ -36,41 +28,20 @@ const retryInterval = 20_000;
 
 /** The connectors as the host knows them. Only the host changes them. */
 export const useConnectorsStore = defineStore('connectors', () => {
-  const snapshot = shallowRef<ConnectorSnapshot | null>(null);
+  const mirror = hostMirror(getConnectorsBridge, ({ revision }: ConnectorSnapshot) => revision);
+  const { snapshot, error, ask } = mirror;
   const loading = ref(false);
-  /** Of the last operation that failed, until news come from the host. */
-  const error = shallowRef<UnifiedError | null>(null);
   const changes = shallowReactive(new Map<string, Change>());
-  let unsubscribe: (() => void) | undefined;
 
   const withChange = <Connector extends { id: string; status: ConnectorStatus }>(connector: Connector): Connector => ({
     ...connector,
     status: changes.get(connector.id)?.status ?? connector.status,
   });
 
-  /** The host's answer. Nothing after a failure, which stays in `error`, and nothing for an account that has left. */
-  async function ask<T>(call: ConnectorsCall<T>, { authenticationReady = false }: SignInOptions = {}) {
-    const account = accountTicket();
-    const isSignedIn = authenticationReady || (await useAuthStore().ensureLocalCliAuthentication());
-    if (!account.isCurrent) return null;
-    if (!isSignedIn) return fail(authenticationRequiredResult().error);
-    const bridge = getConnectorsBridge();
-    if (!bridge.supported) return null;
-    const answer = await call(bridge.api);
-    if (!account.isCurrent) return null;
-    return answer.ok ? answer.data : fail(answer.error);
-  }
-
-  function fail(failure: UnifiedError): null {
-    error.value = failure;
-    return null;
-  }
-
   /** Whether there is an answer. A change is made even when news of a later one has overtaken its answer. */
   function accept(next: ConnectorSnapshot | null): boolean {
     if (!next) return false;
-    if (next.revision < (snapshot.value?.revision ?? 0)) return true;
-    snapshot.value = next;
+    if (!mirror.accept(next)) return true;
     error.value = null;
     for (const [id, { isRunning }] of changes) if (!isRunning) changes.delete(id);
     return true;
@@ -79,7 +50,7 @@ export const useConnectorsStore = defineStore('connectors', () => {
   async function load(options?: SignInOptions): Promise<boolean> {
     const account = accountTicket();
     const next = await ask((api) => {
-      unsubscribe ??= api.subscribe(accept);
+      mirror.follow(() => api.subscribe(accept));
       loading.value = true;
       return api.getSnapshot();
     }, options);
@@ -90,7 +61,7 @@ export const useConnectorsStore = defineStore('connectors', () => {
   /** After a start without the service the agents lack its connectors until the host has asked again. */
   async function start(): Promise<void> {
     const account = accountTicket();
-    if ((await load()) || !account.isCurrent || !unsubscribe) return;
+    if ((await load()) || !account.isCurrent || !getConnectorsBridge().supported) return;
     startPolling(async () => (await getConnectorsBridge().api.getSnapshot()).ok, { interval: retryInterval });
   }
 
@@ -143,9 +114,6 @@ export const useConnectorsStore = defineStore('connectors', () => {
   }
 
   onAccountEnd(() => {
-    unsubscribe?.();
-    unsubscribe = undefined;
-    snapshot.value = error.value = null;
     loading.value = false;
     changes.clear();
     clearTools();

@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowRef } from 'vue';
-import type { ResultEnvelope, UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type {
   DeletionPreview,
   DiscoveredModel,
@@ -11,7 +11,8 @@ import type {
 import type { ModelSettingsBridge } from '#shared-types/page-bridge.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { getModelSettingsBridge } from './model-settings-bridge.ts';
+import { hostMirror } from '#pages/kit/host-mirror.ts';
+import { getModelSettingsBridge } from '#pages/platform/index.ts';
 import { synchronizeOfficialModelCatalog } from './official-models.ts';
 
 type Input<Operation extends keyof ModelSettingsBridge> = Parameters<ModelSettingsBridge[Operation]>[0];
@@ -21,10 +22,9 @@ const idle = { loading: 0, saving: 0, discovering: 0, testingConnection: 0, dele
 
 /** The host's catalog of models, the service's and those of the user's own providers. */
 export const useModelProvidersStore = defineStore('modelProviders', () => {
-  const snapshot = shallowRef<ModelCatalogSnapshot | null>(null);
+  const mirror = hostMirror(getModelSettingsBridge, ({ catalogRevision }: ModelCatalogSnapshot) => catalogRevision);
+  const { snapshot, error } = mirror;
   const deletionImpact = shallowRef<DeletionPreview | null>(null);
-  /** Of the last operation that failed, until one succeeds. */
-  const error = shallowRef<UnifiedError | null>(null);
   const supported = ref(getModelSettingsBridge().supported);
   const running = reactive({ ...idle });
   const is = (activity: Activity) => computed(() => running[activity] > 0);
@@ -32,7 +32,6 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
   const suppliersOf = (kind: 'official' | 'custom') =>
     computed(() => snapshot.value?.suppliers.filter(({ supplierKind }) => supplierKind === kind) ?? []);
 
-  let unsubscribe: (() => void) | undefined;
   let fetching: Promise<boolean> | undefined;
   let newestPushed = 0;
   const heldRevision = (): number => snapshot.value?.catalogRevision ?? 0;
@@ -61,7 +60,7 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
 
   /** Whether there is an answer. News of later changes may have overtaken it: sessions follow a deletion with theirs. */
   function accept(next: ModelCatalogSnapshot | null): boolean {
-    if (next && next.catalogRevision >= heldRevision()) snapshot.value = next;
+    if (next) mirror.accept(next);
     return next !== null;
   }
 
@@ -79,7 +78,7 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
   }
 
   function initialize(): Promise<boolean> {
-    unsubscribe ??= getModelSettingsBridge().api.subscribeModelCatalog(applyNews);
+    mirror.follow((api) => api.subscribeModelCatalog(applyNews));
     return refresh();
   }
 
@@ -124,8 +123,7 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
   }
 
   function reset(): void {
-    unsubscribe?.();
-    unsubscribe = fetching = undefined;
+    fetching = undefined;
     newestPushed = 0;
     snapshot.value = deletionImpact.value = error.value = null;
     Object.assign(running, idle);

@@ -9,7 +9,7 @@ import {
 import { apiClient, serverContentUrl } from '#pages/client/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { getModelSettingsBridge } from './model-settings-bridge.ts';
+import { getModelSettingsBridge } from '#pages/platform/index.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export interface ServiceModelDefinition {

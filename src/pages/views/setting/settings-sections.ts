@@ -12,37 +12,30 @@ export interface SettingsSection {
   readonly content: Component;
 }
 
-const views = import.meta.glob<Component>('../**/*View.vue', { import: 'default' });
+const { modal, settingSide, about } = skinIconAssets;
 
-/** Its content is loaded when it is first shown. */
-const section = (view: string, description: Omit<SettingsSection, 'content'>): SettingsSection[] =>
-  Object.entries(views)
-    .filter(([path]) => path.endsWith(`/${view}.vue`))
-    .map(([, load]) => ({ ...description, content: defineAsyncComponent(load) }));
-
-const { userSide, modal, settingSide, shieldCheck, about } = skinIconAssets;
-
-const sections = [
-  ...section('ProfileEditView', {
-    key: 'account',
-    group: 'settingsDialog.accountGroup',
-    label: 'settingsDialog.account',
-    icon: userSide,
-  }),
-  ...section('ModelProvidersView', {
+/** The content of each is loaded when it is first shown. */
+const sections: readonly SettingsSection[] = [
+  {
     key: 'model-providers',
     group: 'settingsDialog.featureGroup',
     label: 'settingsDialog.modelProviders',
     icon: modal,
-  }),
-  ...section('SettingsView', {
+    content: defineAsyncComponent(() => import('./ModelProvidersView.vue')),
+  },
+  {
     key: 'settings',
     group: 'settingsDialog.systemGroup',
     label: 'settingsDialog.general',
     icon: settingSide,
-  }),
-  ...section('RemoteAccessSettingsView', { key: 'remote-access', label: 'remoteAccess.title', icon: shieldCheck }),
-  ...section('AboutView', { key: 'about', label: 'settingsDialog.aboutUs', icon: about }),
+    content: defineAsyncComponent(() => import('./SettingsView.vue')),
+  },
+  {
+    key: 'about',
+    label: 'settingsDialog.aboutUs',
+    icon: about,
+    content: defineAsyncComponent(() => import('./AboutView.vue')),
+  },
 ];
 
 export const settingsSections = (): readonly SettingsSection[] =>
