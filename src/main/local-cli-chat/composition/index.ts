@@ -25,7 +25,7 @@ import { ExistingSessionContextResolver } from '../interaction/existing-session-
 import { InteractionOperations } from '../interaction/interaction-operations.ts';
 import { NativeRuntimeFactory } from '../runtime/native-runtime-factory.ts';
 import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
-import type { MessageOwner, RemoteAdmission } from '../contract/ports.ts';
+import type { MessageOwner } from '../contract/ports.ts';
 import { SessionExecutionController } from '../interaction/session-execution-controller.ts';
 import { createCapabilityOperations, createSessionFeatures } from '../interaction/session-features.ts';
 import { SessionMcpPreferencesStorage } from '../interaction/session-mcp-preferences-storage.ts';
@@ -54,6 +54,7 @@ import { CompositeNativeLaunch } from '../runtime/composite-native-launch.ts';
 import { BatchingEventOutlet, ProcessRevisionClock } from '../runtime/event-outlet.ts';
 import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-process-manager.ts';
 import { bindPowerMonitor, RuntimeLifecycleManager } from '../runtime/runtime-lifecycle-manager.ts';
+import { remoteCaller } from '../remote-workspace/execution-context.ts';
 import { createSessionPinOperations, createSessionPinStore } from '../session-pins/index.ts';
 import { createChatOperations } from './chat-operations.ts';
 import { createEventSink } from './event-sink.ts';
@@ -61,9 +62,6 @@ import { createSessionHooks } from './session-hooks.ts';
 import { createTemporarySessionOperations } from './temporary-session-operations.ts';
 
 const PROGRAMS = join(import.meta.dirname, '../../../../programs');
-
-/** Nothing runs on behalf of a paired browser. */
-const noRemoteAccess: RemoteAdmission = { check() {}, commit() {} };
 
 /** The local chat: each part is made from those above it, and what is made first ends last. */
 export async function composeLocalChat(desktop: Desktop): Promise<void> {
@@ -154,7 +152,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     createInlineMediaResolver: (session, owner) => resources.createInlineMediaResolver(owner, session),
     resolveMcpToolDisplayName,
     onTiming: (report) => diagnostics.emit(timingDiagnostic(report)),
-    remoteRequests: { current: () => undefined, isCurrent: () => true },
+    remoteCaller,
   });
   const { index } = history;
   account.onEnd(() => index.clearTemporarySessionProjections());
@@ -174,7 +172,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const catalog = new ModelCatalogCoordinator({ repository: new ModelCatalogRepository(userData), secrets });
   account.onEnd(() => catalog.clearAccountScope());
   const suppliers = new SupplierSelectionPort({ coordinator: catalog, currentAccountContext });
-  const permissions = new PermissionPreferencesStorage(userData, noRemoteAccess);
+  const permissions = new PermissionPreferencesStorage(userData, remoteCaller);
   account.onEnd(() => permissions.clearCache());
   const resolveDefaultPermissionMode = async () => (await permissions.read(account.requiredId())).defaultPermissionMode;
   const mcpPreferences = new SessionMcpPreferences(new SessionMcpPreferencesStorage(userData), account.id);
@@ -244,7 +242,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     index,
     publishIndex,
     currentAccountId: account.id,
-    remoteAdmission: noRemoteAccess,
+    remoteCaller,
     existingSessions,
     catalog: suppliers,
     managedCliRegistry: registry,
@@ -262,7 +260,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
       claude_code: registry.getCapabilities('claude_code'),
       codex: registry.getCapabilities('codex'),
     }),
-    currentRemoteCaller: () => undefined,
+    remoteCaller,
     onDraftAcceptedSelection: hooks.onDraftAcceptedSelection,
     inputFiles: resources,
     composerCommands: features.commands,
@@ -280,7 +278,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
         nativeInputMapper: new NativeInputMapper<MessageOwner>({ resources }),
         limitGate: new SubscriptionLimitGate(subscription),
         resolveDefaultPermissionMode,
-        remoteAdmission: noRemoteAccess,
+        remoteCaller,
         recordMessageSent: (message) => telemetry.recordMessageSent(message),
         runtimeFactory: new NativeRuntimeFactory({
           credentialResolver: new CompositeCredentialResolver({
@@ -316,11 +314,11 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     native: new NativeSessionMutations({
       claude: claudeSessions,
       codex: codexThreads,
-      remoteAdmission: noRemoteAccess,
+      remoteCaller,
     }),
     index,
     runtime: execution,
-    remoteAdmission: noRemoteAccess,
+    remoteCaller,
     activeMutation: features.titles,
     manualTitleFence: features.titles,
     deletionRuntime: interaction,

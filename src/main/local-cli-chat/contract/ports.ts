@@ -245,7 +245,23 @@ export interface ComposerCommandCall extends Pick<NativeInputRequest<MessageOwne
   isAvailable(): Promise<boolean> | boolean;
 }
 
-/** Remote access, as far as the operation runs on behalf of a paired browser. */
+// ---- Remote access ----
+
+/** A paired browser under one sign-in. */
+export interface RemoteBrowser {
+  readonly accountId: string;
+  readonly authEpoch: string;
+  readonly computerId: string;
+  readonly authorizationId: string;
+  isCurrent(): boolean;
+}
+
+/** Whether an operation runs on behalf of a paired browser, and whether that one may still ask for it. */
+export interface RemoteCaller extends RemoteAdmission {
+  /** Nothing when the user at this computer has asked. */
+  current(): RemoteBrowser | undefined;
+}
+
 export interface RemoteAdmission {
   /** Fails with "remote_authorization_revoked" once the access has ended, unless the operation is committed. */
   check(): void;

@@ -54,7 +54,7 @@ beforeAll(async () => {
     homeDirectory: home,
     claudeMessages,
     codexThreads: { readThread: async () => ({}) },
-    remoteRequests: { current: () => undefined, isCurrent: () => true },
+    remoteCaller: { current: () => undefined },
     createResourceResolver: () => resolveResource,
     createInlineMediaResolver:
       () =>
@@ -177,7 +177,7 @@ test('the sessions are looked for where the agents are told to keep them', async
 test('a fork ends with the answer of its turn, and a deleted session is gone', async () => {
   const admission = { check: () => {}, commit: () => {} };
   const codex = { setThreadName: reject, archiveThread: reject, unarchiveThread: reject, deleteThread: reject };
-  const native = new NativeSessionMutations({ claude: claudeMessages, codex, remoteAdmission: admission });
+  const native = new NativeSessionMutations({ claude: claudeMessages, codex, remoteCaller: admission });
   const entry = (await history.index.findSession('claude_code', tools.nativeSessionId))!;
   const { turns } = await read(tools);
   await expect(native.fork(entry, 'no turn')).rejects.toMatchObject({ code: 'fork_boundary_missing' });

@@ -37,7 +37,7 @@ function setUp(remote?: { isCurrent: boolean }) {
     codexThreads: { readThread: async () => ({}) },
     resolveClaudeSkillDisplayName: async () => 'review',
     sqliteReader: async () => ({ status: 'available', databasePath: '/db', rows: [row] }),
-    remoteRequests: { current: () => remote, isCurrent: () => remote?.isCurrent ?? true },
+    remoteCaller: { current: () => remote && { isCurrent: () => remote.isCurrent } },
   });
 }
 

@@ -1,6 +1,7 @@
 import { errorResult, type ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionGroupPage, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type { RemoteBrowser } from '../contract/ports.ts';
 import { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
 import { type ClaudeSessionIndexOptions, ClaudeSessionIndexReader } from './claude-index.ts';
 import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
@@ -14,13 +15,6 @@ import {
 } from './session-index.ts';
 import { type HistoryTimingReport, startTiming } from './timing.ts';
 
-/** The paired browser on whose behalf a request runs. */
-export interface RemoteRequests<Context = unknown> {
-  /** Nothing for a request of a window. */
-  current(): Context | undefined;
-  isCurrent(context: Context): boolean;
-}
-
 export interface HistoryOperationsOptions
   extends
     Omit<HistoryReaderOptions, 'index' | 'claudeMessages'>,
@@ -33,7 +27,7 @@ export interface HistoryOperationsOptions
   userDataDirectory?: string;
   claudeMessages?: HistoryReaderOptions['claudeMessages'] & ClaudeSessionIndexOptions['sessions'];
   claudeSessions?: ClaudeSessionIndexOptions['sessions'];
-  remoteRequests: RemoteRequests;
+  remoteCaller: { current(): Pick<RemoteBrowser, 'isCurrent'> | undefined };
 }
 
 /** A paired browser knows folders only by the keys of their groups. */
@@ -42,7 +36,7 @@ type SessionListInput = SessionListRequest & { groupKey?: string };
 /** The index and the reader of stored sessions, and what the pages and paired browsers may ask of them. */
 export function createDefaultHistoryOperations(options: HistoryOperationsOptions) {
   const { homeDirectory, userDataDirectory, ownership, isImplicitWorkingDirectory, sqliteReader, onTiming } = options;
-  const { remoteRequests, resolveClaudeSkillDisplayName } = options;
+  const { remoteCaller, resolveClaudeSkillDisplayName } = options;
   const claudeMessages = options.claudeMessages ?? new ClaudeSdkMessageSource();
   const sessions = options.claudeSessions ?? claudeMessages;
   const archiveMetadata = userDataDirectory ? new ClaudeArchiveMetadataStore({ userDataDirectory }) : undefined;
@@ -58,7 +52,7 @@ export function createDefaultHistoryOperations(options: HistoryOperationsOptions
   });
   const history = new HistoryReader({ ...options, index, claudeMessages });
 
-  const vendorShown = (): VendorType | undefined => (remoteRequests.current() ? 'claude_code' : undefined);
+  const vendorShown = (): VendorType | undefined => (remoteCaller.current() ? 'claude_code' : undefined);
 
   const timed = async <Page extends SessionGroupPage | SessionPage>(
     operation: HistoryTimingReport['operation'],
@@ -79,14 +73,14 @@ export function createDefaultHistoryOperations(options: HistoryOperationsOptions
     { groupKey, ...request }: SessionListInput,
     accountId?: string,
   ): Promise<ResultEnvelope<SessionListRequest>> => {
-    const context = remoteRequests.current();
-    const needsKey = context !== undefined && request.scope === 'working_directory';
+    const browser = remoteCaller.current();
+    const needsKey = browser !== undefined && request.scope === 'working_directory';
     if (needsKey ? !groupKey : groupKey !== undefined) return errorResult('invalid_working_directory');
     if (!needsKey || !groupKey) return { ok: true, data: request };
     if (request.reloadIndex) await index.reload();
-    if (!remoteRequests.isCurrent(context)) return errorResult('authentication_required');
+    if (!browser.isCurrent()) return errorResult('authentication_required');
     const workingDirectory = await index.resolveActiveWorkingDirectoryGroup(groupKey, accountId, 'claude_code');
-    if (!remoteRequests.isCurrent(context)) return errorResult('authentication_required');
+    if (!browser.isCurrent()) return errorResult('authentication_required');
     if (!workingDirectory) return errorResult('invalid_working_directory');
     return { ok: true, data: { ...request, workingDirectory, reloadIndex: false } };
   };

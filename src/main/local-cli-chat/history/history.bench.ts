@@ -35,7 +35,7 @@ export async function benchHistory(report: (what: string, ratio: number, goal?: 
       claudeMessages,
       codexThreads: { readThread: async () => ({}) },
       ownership,
-      remoteRequests: { current: () => undefined, isCurrent: () => true },
+      remoteCaller: { current: () => undefined },
     });
     const firstPage = () =>
       operations.listSessions({ scope: 'working_directory', workingDirectory: '/work', pageSize: 30 }, 'me');

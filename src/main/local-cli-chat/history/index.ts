@@ -2,7 +2,7 @@
 export { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
 export { codexHomeOf } from './codex-index.ts';
 export { CodexThreadReader } from './codex-thread-reader.ts';
-export { createDefaultHistoryOperations, type RemoteRequests } from './default-operations.ts';
+export { createDefaultHistoryOperations } from './default-operations.ts';
 export { type ActiveMutation, sessionMutationPort, SessionMutationService } from './native-session-mutation.ts';
 export { NativeSessionMutations } from './native-session-mutations.ts';
 export type { SessionIndexEntry } from './session-entry.ts';

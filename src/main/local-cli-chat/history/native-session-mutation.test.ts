@@ -29,7 +29,7 @@ function setUp() {
       forgetAcceptedSessionProjection: vi.fn(() => true),
     },
     runtime: { getRuntimeSnapshot: () => snapshot as RuntimeSnapshot | undefined },
-    remoteAdmission: { check: vi.fn(), commit: vi.fn() },
+    remoteCaller: { check: vi.fn(), commit: vi.fn() },
     activeMutation: { mutateIfActive: vi.fn(async () => false) },
     manualTitleFence: { bumpIfActive: vi.fn() },
     deletionRuntime: {
@@ -127,7 +127,7 @@ test('a running agent carries changes out itself', async () => {
 });
 
 test('a paired browser that has lost its access changes nothing', async () => {
-  it.remoteAdmission.check.mockImplementation(() => {
+  it.remoteCaller.check.mockImplementation(() => {
     throw new Error('remote_authorization_revoked');
   });
   for (const change of ['archive', 'permanentlyDelete'] as const) {

@@ -23,7 +23,7 @@ export interface SessionMutationOptions {
   native: Pick<NativeSessionMutations, 'rename' | 'fork' | 'delete' | 'setCodexArchived'>;
   index: Pick<SessionIndex, 'findSession' | 'reload' | 'forgetAcceptedSessionProjection'>;
   runtime: { getRuntimeSnapshot(session: SessionRef): RuntimeSnapshot | undefined };
-  remoteAdmission: RemoteAdmission;
+  remoteCaller: RemoteAdmission;
   /** Answers false when no process runs that could carry the change out. */
   activeMutation?: { mutateIfActive(session: SessionRef, change: ActiveMutation): Promise<boolean> };
   /** From now on no title that the agent makes up replaces the user's. */
@@ -75,8 +75,8 @@ export class SessionMutationService {
     return this.#inTurn(session, async () => {
       if (!(await this.#find(session, accountId))) return errorResult('native_session_missing');
       return this.#carryOut(async () => {
-        const { native, manualTitleFence, remoteAdmission } = this.#options;
-        remoteAdmission.check();
+        const { native, manualTitleFence, remoteCaller } = this.#options;
+        remoteCaller.check();
         if (await this.#mutateIfActive(session, { method: 'rename', name })) return;
         await native.rename(session, name);
         manualTitleFence?.bumpIfActive(session);
@@ -124,10 +124,10 @@ export class SessionMutationService {
       if (!(await this.#find(session, accountId))) return errorResult('native_session_missing');
       if (this.#isBusy(session)) return errorResult('session_busy');
       return this.#carryOut(async () => {
-        const { native, claudeArchive, remoteAdmission } = this.#options;
-        remoteAdmission.check();
+        const { native, claudeArchive, remoteCaller } = this.#options;
+        remoteCaller.check();
         if (session.vendorType === 'claude_code') {
-          remoteAdmission.commit();
+          remoteCaller.commit();
           await claudeArchive.setArchived(session.nativeSessionId, archived);
         } else if (!(await this.#mutateIfActive(session, { method: archived ? 'archive' : 'unarchive' }))) {
           await native.setCodexArchived(session, archived);
@@ -137,10 +137,10 @@ export class SessionMutationService {
   }
 
   async #delete(session: SessionRef, accountId: string | undefined): Promise<VoidResult> {
-    const { native, index, deletionRuntime, remoteAdmission } = this.#options;
+    const { native, index, deletionRuntime, remoteCaller } = this.#options;
     let release: (() => void) | undefined;
     try {
-      remoteAdmission.check();
+      remoteCaller.check();
       const preparation = await deletionRuntime?.prepareSessionDeletion(session);
       if (preparation?.status === 'stop_failed') return errorResult('native_operation_failed', undefined, 'process');
       if (preparation?.status === 'busy' || (!preparation && this.#isBusy(session))) return errorResult('session_busy');

@@ -8,7 +8,7 @@ import type { SessionIndexEntry } from './session-entry.ts';
 export interface NativeSessionMutationsOptions {
   claude: Pick<ClaudeSdkMessageSource, 'getSessionMessages' | 'renameSession' | 'forkSession' | 'deleteSession'>;
   codex: Pick<CodexThreadReader, 'setThreadName' | 'archiveThread' | 'unarchiveThread' | 'deleteThread'>;
-  remoteAdmission: RemoteAdmission;
+  remoteCaller: RemoteAdmission;
 }
 
 /** The turn has no answer that a new session could begin after. */
@@ -59,7 +59,7 @@ export class NativeSessionMutations {
   }
 
   #commit(): void {
-    this.#options.remoteAdmission.check();
-    this.#options.remoteAdmission.commit();
+    this.#options.remoteCaller.check();
+    this.#options.remoteCaller.commit();
   }
 }

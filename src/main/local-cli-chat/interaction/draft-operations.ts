@@ -15,13 +15,15 @@ import {
 } from './draft-session-controller.ts';
 import { isDirectory } from './existing-session-context.ts';
 import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
-import type { AuthorizationLease, Caller, DraftAcceptance, DraftPort } from '../contract/ports.ts';
+import type {
+  AuthorizationLease,
+  Caller,
+  DraftAcceptance,
+  DraftPort,
+  RemoteBrowser,
+  RemoteCaller,
+} from '../contract/ports.ts';
 import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
-
-/** The paired browser on whose behalf an operation runs. */
-export interface RemoteCaller extends Required<DraftOwnership> {
-  isCurrent(): boolean;
-}
 
 export interface AcceptedDraftSelection
   extends AcceptedDraft, Pick<DraftAcceptance, 'draftId' | 'selection' | 'persistenceMode'> {}
@@ -39,7 +41,7 @@ export interface DraftOperationsOptions {
   catalog: SupplierCatalog;
   defaultWorkingDirectory: Pick<DefaultDraftWorkingDirectory, 'resolve'>;
   getCapabilities(): CapabilitiesByVendor;
-  currentRemoteCaller(): RemoteCaller | undefined;
+  remoteCaller: Pick<RemoteCaller, 'current'>;
   /** A draft has become a session, which the host now lists and remembers. */
   onDraftAcceptedSelection(accepted: AcceptedDraftSelection): Promise<void> | void;
   callerOf(lease?: AuthorizationLease, operationId?: string): Caller;
@@ -67,12 +69,12 @@ export class DraftOperations implements DraftPort {
   /** A paired browser sees its own drafts only. */
   list(): ProjectedDraft[] {
     const drafts = this.#drafts.list();
-    if (!this.#options.currentRemoteCaller()) return drafts;
+    if (!this.#options.remoteCaller.current()) return drafts;
     return drafts.filter(({ draftId }) => this.#isOwn(draftId)).map(({ draftId }) => this.#projected(draftId));
   }
 
   assertRemoteDraftOwner(draftId: string): void {
-    const remote = this.#options.currentRemoteCaller();
+    const remote = this.#options.remoteCaller.current();
     if (remote && !remote.isCurrent()) throw new Error('remote_authorization_revoked');
     if (remote && !this.#drafts.isOwned(draftId, ownershipOf(remote))) throw new Error('draft_not_mutable');
   }
@@ -85,7 +87,7 @@ export class DraftOperations implements DraftPort {
     accountId = '',
   ): Promise<ResultEnvelope<DraftSession>> {
     return answerOf(async () => {
-      const { catalog, getCapabilities, defaultWorkingDirectory, currentRemoteCaller } = this.#options;
+      const { catalog, getCapabilities, defaultWorkingDirectory, remoteCaller } = this.#options;
       const caller = this.#options.callerOf(undefined, request.operationId);
       await resolveSelection(catalog, vendorType, request);
       const { requestedReasoningEffort } = await normalizedSelection(catalog, vendorType, request);
@@ -99,7 +101,7 @@ export class DraftOperations implements DraftPort {
       if (projectRoot && !(await isDirectory(projectRoot))) throw new Error('working_directory_missing');
       const workingDirectory = projectRoot ?? (await defaultWorkingDirectory.resolve(request.composerContextId));
       caller.check();
-      const remote = currentRemoteCaller();
+      const remote = remoteCaller.current();
       const draft = this.#drafts.create(
         { ...request, requestedReasoningEffort },
         { vendorType, catalogRevision, workingDirectory, projectRoot },
@@ -264,4 +266,4 @@ export class DraftOperations implements DraftPort {
   }
 }
 
-const ownershipOf = ({ isCurrent: _, ...owner }: RemoteCaller): DraftOwnership => owner;
+const ownershipOf = ({ isCurrent: _, ...owner }: RemoteBrowser): DraftOwnership => owner;

@@ -9,7 +9,6 @@ import type {
 import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { CapabilitiesByVendor, DraftSession, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import { ProcessRevisionClock } from '../runtime/event-outlet.ts';
-import type { RemoteCaller } from './draft-operations.ts';
 import type { StoredSessionContext } from './existing-session-context.ts';
 import {
   InteractionOperations,
@@ -17,7 +16,7 @@ import {
   type LocalSessionExecution,
 } from './interaction-operations.ts';
 import type { RuntimeCallbacks, RuntimeLaunchRequest } from '../contract/native-runtime.ts';
-import type { DraftPort } from '../contract/ports.ts';
+import type { DraftPort, RemoteBrowser } from '../contract/ports.ts';
 import { FakeAgent } from './testing/fake-agent.ts';
 import { fakeRecord } from './testing/fake-record.ts';
 import { FakeLease } from './testing/featured-sessions.ts';
@@ -44,7 +43,7 @@ type CreateExecution = InteractionOperationsOptions['createExecution'];
 function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRevisionClock()) {
   const world = {
     isSignedIn: true,
-    remote: undefined as RemoteCaller | undefined,
+    remote: undefined as RemoteBrowser | undefined,
     context: stored as StoredSessionContext | undefined,
     live: undefined as ReturnType<LocalSessionExecution['getRuntime']>,
     product: undefined as SelectionChoice | undefined,
@@ -97,7 +96,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     existingSessions: { resolve: async () => world.context },
     defaultWorkingDirectory: { resolve: async (contextId) => `/chats/${contextId}` },
     getCapabilities: () => ({ claude_code: claude, codex: {} }) as CapabilitiesByVendor,
-    currentRemoteCaller: () => world.remote,
+    remoteCaller: { current: () => world.remote },
     inputFiles: { registerInputFiles: async () => succeeded([]) },
     composerCommands: { list: world.listCommands },
     onDraftAcceptedSelection: world.accepted,
@@ -115,7 +114,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
   return { world, operations, drafts, create, snapshot };
 }
 
-const browser = (authorizationId: string): RemoteCaller => ({
+const browser = (authorizationId: string): RemoteBrowser => ({
   accountId: 'ada',
   authEpoch: 'epoch-1',
   computerId: 'computer',

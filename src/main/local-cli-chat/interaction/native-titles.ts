@@ -13,7 +13,7 @@ export interface NativeTitlesOptions {
   index: Pick<SessionIndex, 'findSession' | 'reload'>;
   currentAccountId: () => string | undefined;
   publishIndex: (indexRevision: string) => void;
-  remoteAdmission: RemoteAdmission;
+  remoteCaller: RemoteAdmission;
 }
 
 /** Has Claude Code name its sessions. What the user calls a session always wins. */
@@ -28,12 +28,12 @@ export class NativeTitles {
 
   /** Has the running agent change its own session; false when none runs. */
   async mutateIfActive(session: SessionRef, change: ActiveMutation): Promise<boolean> {
-    const { execution, remoteAdmission } = this.#options;
+    const { execution, remoteCaller } = this.#options;
     const record = execution().getRuntime(session);
     const isActive = record?.runtime !== undefined;
     if (isActive) {
-      remoteAdmission.check();
-      remoteAdmission.commit();
+      remoteCaller.check();
+      remoteCaller.commit();
       if (change.method === 'rename') await this.#titles.of(record).rename(change.name);
       else await record.ask((runtime) => runtime.mutateSession(change));
     }

@@ -17,10 +17,10 @@ export interface PermissionPreferencesDocument extends Infer<typeof documentCode
 /** How freely an account lets its agents act, unless it says otherwise. */
 export class PermissionPreferencesStorage {
   readonly #store: AccountStore<PermissionPreferencesDocument>;
-  readonly #remoteAdmission: RemoteAdmission;
+  readonly #remoteCaller: RemoteAdmission;
 
-  constructor(userDataDirectory: string, remoteAdmission: RemoteAdmission) {
-    this.#remoteAdmission = remoteAdmission;
+  constructor(userDataDirectory: string, remoteCaller: RemoteAdmission) {
+    this.#remoteCaller = remoteCaller;
     this.#store = new AccountStore({
       folder: join(userDataDirectory, 'local-cli', 'preferences'),
       parse: documentCodec.parse,
@@ -40,9 +40,9 @@ export class PermissionPreferencesStorage {
     const written = await this.#store.update(
       accountId,
       ({ version, revision }) => ({ version, revision: revision + 1, defaultPermissionMode }),
-      { beforeCommit: () => this.#remoteAdmission.check() },
+      { beforeCommit: () => this.#remoteCaller.check() },
     );
-    this.#remoteAdmission.commit();
+    this.#remoteCaller.commit();
     return written;
   }
 

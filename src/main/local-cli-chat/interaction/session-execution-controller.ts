@@ -51,7 +51,7 @@ export interface SessionExecutionOptions
   extends
     Pick<RuntimeHost, 'revisionClock' | 'outlet' | 'diagnostics' | 'lifecycle' | 'interactions' | 'features'>,
     Pick<SubmitMessageOptions, 'drafts' | 'resources' | 'commands' | 'nativeInputMapper' | 'limitGate'>,
-    Pick<SubmitMessageOptions, 'resolveDefaultPermissionMode' | 'remoteAdmission' | 'recordMessageSent'> {
+    Pick<SubmitMessageOptions, 'resolveDefaultPermissionMode' | 'remoteCaller' | 'recordMessageSent'> {
   clock?: Clock;
   runtimeFactory: Pick<NativeRuntimeFactory, 'start'>;
   managedCliRegistry: {
@@ -160,7 +160,7 @@ export class SessionExecutionController implements SessionExecution {
     return {
       ...(operationId !== undefined && { operationId }),
       check: () => {
-        this.#options.remoteAdmission.check();
+        this.#options.remoteCaller.check();
         const isSignedIn = signIn.isCurrent && lease?.assertCurrent() !== false;
         if (!isSignedIn) throw new SessionExecutionError('authentication_required');
       },
@@ -442,7 +442,7 @@ export class SessionExecutionController implements SessionExecution {
 
   setPermissionMode({ session, permissionMode }: { session: SessionRef; permissionMode: PermissionMode }): VoidResult {
     try {
-      this.#options.remoteAdmission.check();
+      this.#options.remoteCaller.check();
     } catch (failure) {
       return toErrorResult(failure);
     }

@@ -53,7 +53,7 @@ export interface SubmitMessageOptions {
   /** Whether the user's subscription still allows a message. */
   limitGate: { check(supplierId: string): Promise<{ ok: true } | { ok: false; error: UnifiedError }> };
   resolveDefaultPermissionMode(): Promise<PermissionMode>;
-  remoteAdmission: RemoteAdmission;
+  remoteCaller: RemoteAdmission;
   recordMessageSent(message: {
     vendorType: VendorType;
     selection: SelectionChoice;
@@ -216,7 +216,7 @@ export class MessageSubmission {
   ): Promise<SubmitOutcome> {
     this.#options.launchTarget(record.vendorType);
     // From here on a remote client that loses its access no longer stops the message.
-    this.#options.remoteAdmission.commit();
+    this.#options.remoteCaller.commit();
     const { presentation: origin } = context;
     const outcome = new Promise<SubmitOutcome>((answer) =>
       record.queue.submit(operationId, parts, { context, answer, ...(origin && { origin }) }),

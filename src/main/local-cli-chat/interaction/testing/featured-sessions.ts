@@ -72,7 +72,7 @@ export function featuredSessions(
     index,
     publishIndex,
     currentAccountId: () => 'account',
-    remoteAdmission: { check: () => {}, commit: () => {} },
+    remoteCaller: { check: () => {}, commit: () => {} },
     existingSessions: { resolve: async () => storedSession },
     catalog,
     managedCliRegistry,

@@ -85,7 +85,7 @@ export const surroundings = (
   limitGate: { check: async () => ({ ok: true }) },
   limitErrorEnricher: { shouldEnrich: () => false, enrich: async (input) => input },
   resolveDefaultPermissionMode: async () => 'ask',
-  remoteAdmission: { check: () => {}, commit: () => {} },
+  remoteCaller: { check: () => {}, commit: () => {} },
   recordMessageSent: () => {},
   onNativeSessionResolved: async () => {},
   onExecutionSelectionCommitted: () => {},
