@@ -1,36 +1,46 @@
-import { randomUUID } from 'node:crypto';
 import type { Faults } from '../kit/faults.ts';
 import { emptyReply, jsonReply, type Reply } from '../kit/reply.ts';
 import { routeMatcher } from '../kit/route-pattern.ts';
 import { type ReceivedRequest, startStandIn } from '../kit/stand-in-server.ts';
 import { accountRoutes } from './account-routes.ts';
 import { agentRoutes } from './agent-routes.ts';
+import { type AgentTurnOptions, AgentTurns } from './agent-turns.ts';
+import { attachmentFiles, attachmentRoutes } from './attachment-routes.ts';
 import { createTestCertificates } from './certificates.ts';
+import { channelHubMethods, channelRoutes } from './channel-routes.ts';
 import { connectorRoutes, mcpRoutes } from './connector-routes.ts';
-import { conversationHubMethods, conversationRoutes } from './conversation-routes.ts';
-import { emptyRoutes } from './empty-routes.ts';
 import { Hubs } from './hubs.ts';
-import { machineRoutes } from './machine-routes.ts';
+import { imBindingRoutes } from './im-binding-routes.ts';
+import { daemonRoutes, machineRoutes } from './machine-routes.ts';
+import { messageRoutes, threadHubMethods } from './message-routes.ts';
+import { messageStatusRoutes } from './message-status-routes.ts';
 import { modelRoutes } from './model-routes.ts';
 import { noticeRoutes } from './notice-routes.ts';
 import { downloadRoutes, packageRoutes } from './package-routes.ts';
 import { PaymentPages } from './payment-pages.ts';
-import { type Account, createAccount } from './records/account.ts';
+import { People } from './people.ts';
+import { promoRoutes } from './promo-routes.ts';
+import type { Account } from './records/account.ts';
+import type { Workspace } from './records/workspace.ts';
 import { refundRoutes } from './refund-routes.ts';
 import { Relay, type RelayOptions } from './relay.ts';
 import { type AccountCall, type Routes, type ServiceCall, ServiceError } from './routes.ts';
 import { type SignInCode, signInRoutes } from './sign-in.ts';
 import { subscriptionRoutes } from './subscription-routes.ts';
+import { templateRoutes } from './template-routes.ts';
 import { type TokenOptions, type TokenReply, Tokens } from './tokens.ts';
 import { upgradeRoutes } from './upgrade-routes.ts';
+import { workspaceRoutes } from './workspace-routes.ts';
 
-export interface OnlineServiceOptions extends TokenOptions {
+export interface OnlineServiceOptions extends TokenOptions, AgentTurnOptions {
   port?: number;
   /** HTTPS with a certificate of an authority made for this run; true when absent. */
   secure?: boolean;
   /** Where the service's own models answer. */
   modelsUrl?: string;
   relay?: Partial<RelayOptions>;
+  /** Addresses of one domain share a workspace, but for those that everybody can have. */
+  shareDomains?: boolean;
   /** The mailbox of everybody who signs in. */
   onSignInCode?(sent: SignInCode): void;
 }
@@ -41,12 +51,16 @@ export interface OnlineService {
   certificateAuthority: string;
   /** The records of an account, which is made when it is new. Change them and the service answers the change. */
   accountOf(email: string): Account;
+  /** From now on the second works in the workspace of the first. */
+  shareWorkspace(email: string, otherEmail: string): Workspace;
   /** Tokens without the way through the code. */
   signIn(email: string): TokenReply;
   /** Refuses every refresh token of the account. */
   endSessions(email: string): void;
   /** Tells an event to the account's pages: `push('subscription', account.id, 'OnUsageSummaryChanged')`. */
   push: Hubs['push'];
+  /** For the functions that change a record and tell it: `writeMessage(service.hubs, channel, …)`. */
+  hubs: Hubs;
   /** Joins paired browsers with the program. */
   relay: Relay;
   /** The version that is offered to everybody who runs another one. */
@@ -67,22 +81,27 @@ const REST_BASE = '/api/app';
 
 /** The online service on this computer: any e-mail address can sign in and has a plan and credits. */
 export async function startOnlineService(options: OnlineServiceOptions = {}): Promise<OnlineService> {
-  const { port, secure = true, modelsUrl = 'http://127.0.0.1:1', onSignInCode = () => {} } = options;
+  const {
+    port,
+    secure = true,
+    shareDomains = false,
+    modelsUrl = 'http://127.0.0.1:1',
+    onSignInCode = () => {},
+  } = options;
   const certificates = secure ? createTestCertificates('localhost') : undefined;
   const tokens = new Tokens(options);
-  const accounts = new Map<string, Account>();
-  const hubs = new Hubs({
+  const hubs: Hubs = new Hubs({
     'messaging Heartbeat': () => ({ ok: true }),
-    ...conversationHubMethods((id) => [...accounts.values()].find((account) => account.id === id)),
+    ...channelHubMethods((accountId) => channelsOf(accountId)),
+    ...threadHubMethods((accountId) => channelsOf(accountId)),
   });
+  const people: People = new People(hubs, { shareDomains });
+  const channelsOf = (accountId: string) => people.byId(accountId)?.workspace.channels ?? [];
+  const accountOf = (email: string): Account => people.accountOf(email);
+  const agentTurns = new AgentTurns(hubs, options);
   const payments = new PaymentPages();
   const release: Release = {};
 
-  const accountOf = (email: string): Account => {
-    const account = accounts.get(email) ?? createAccount(email);
-    accounts.set(email, account);
-    return account;
-  };
   const signedIn = ({ headers, query }: ReceivedRequest): Account | undefined => {
     const token = headers.authorization?.replace('Bearer ', '') ?? query.get('access_token');
     const email = token && tokens.verify(token);
@@ -92,13 +111,12 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
   const openRoutes = routeTable<ServiceCall>({
     ...signInRoutes(tokens, onSignInCode),
     ...downloadRoutes,
-    ...mcpRoutes((key) => [...accounts.values()].some(({ apiKey }) => apiKey === key)),
+    ...mcpRoutes((key) => people.all.some(({ apiKey }) => apiKey === key)),
     [`GET ${REST_BASE}/client-version/check`]: ({ query }) => updateFor(query.get('current_version') ?? '', release),
-    [`POST ${REST_BASE}/diagnostics/support-bundle`]({ headers }) {
-      const isMachine = headers.authorization?.startsWith('Bearer machine-');
-      if (!isMachine) throw new ServiceError(401, 'App:Unauthorized');
-      return { bundleId: randomUUID() };
-    },
+    ...daemonRoutes(accountOf),
+    ...attachmentFiles((id) =>
+      people.workspaces.flatMap(({ uploads }) => uploads).find(({ attachmentId }) => attachmentId === id),
+    ),
     ...payments.routes,
   });
   const restRoutes = routeTable<AccountCall>({
@@ -108,12 +126,18 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     ...upgradeRoutes,
     ...connectorRoutes,
     ...refundRoutes,
-    ...conversationRoutes,
+    ...workspaceRoutes,
+    ...channelRoutes,
+    ...messageRoutes,
+    ...messageStatusRoutes,
+    ...attachmentRoutes,
+    ...templateRoutes,
     ...agentRoutes,
     ...machineRoutes,
     ...noticeRoutes,
+    ...imBindingRoutes,
+    ...promoRoutes,
     ...packageRoutes,
-    ...emptyRoutes,
   });
 
   const standIn = await startStandIn({
@@ -122,7 +146,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     answer(request, response) {
       const { method, path, query, headers, body } = request;
       if (hubs.isFor(path)) return hubs.answer(request, response, signedIn(request)?.id);
-      const call = { query, headers, origin: standIn.origin, modelsUrl, hubs, paymentLink };
+      const call = { query, headers, origin: standIn.origin, modelsUrl, hubs, agentTurns, paymentLink };
       return inServiceFrame(() => {
         const open = openRoutes(method, path);
         if (open) return open.route({ ...call, parameters: open.parameters }, body as never);
@@ -146,12 +170,15 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     ...standIn,
     certificateAuthority: certificates?.authority ?? '',
     accountOf,
+    shareWorkspace: (email, otherEmail) => people.shareWorkspace(email, otherEmail),
     signIn: (email) => tokens.signIn(email),
     endSessions: (email) => tokens.revoke(email),
     push: (...event) => hubs.push(...event),
+    hubs,
     relay,
     release,
     stop() {
+      agentTurns.stop();
       hubs.stop();
       relay.stop();
       return standIn.stop();
@@ -170,9 +197,9 @@ function routeTable<Call>(routes: Routes<Call>) {
   };
 }
 
-function inServiceFrame(answer: () => unknown): Reply {
+async function inServiceFrame(answer: () => unknown): Promise<Reply> {
   try {
-    const value = answer();
+    const value = await answer();
     if (value === undefined) return emptyReply();
     return isReply(value) ? value : jsonReply(200, value);
   } catch (error) {

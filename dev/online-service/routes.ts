@@ -1,4 +1,5 @@
 import type { ReceivedRequest } from '../kit/stand-in-server.ts';
+import type { AgentTurns } from './agent-turns.ts';
 import type { Hubs } from './hubs.ts';
 import type { Payment } from './payment-pages.ts';
 import type { Account } from './records/account.ts';
@@ -12,6 +13,7 @@ export interface ServiceCall {
   origin: string;
   modelsUrl: string;
   hubs: Hubs;
+  agentTurns: AgentTurns;
   /** A page of the payment gateway. */
   paymentLink(payment: Payment): string;
 }

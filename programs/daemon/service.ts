@@ -37,7 +37,8 @@ export class Service {
   }
 
   #answers(): Promise<boolean> {
-    return fetch(this.#url, { method: 'HEAD', signal: AbortSignal.timeout(5_000) }).then(
+    const headers = { authorization: `Bearer ${this.#readToken()}` };
+    return fetch(this.#url, { method: 'HEAD', headers, signal: AbortSignal.timeout(5_000) }).then(
       () => true,
       () => false,
     );

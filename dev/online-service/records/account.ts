@@ -1,13 +1,13 @@
 import { accountIdOf } from '../tokens.ts';
-import { createAgents, mainAgentId } from './agents.ts';
-import { createChannels } from './conversations.ts';
 import { daysFromNow, hoursFromNow, newStamp, stableId } from './ids.ts';
+import { createImBindings } from './im-bindings.ts';
 import { createNotices } from './notices.ts';
+import type { Workspace } from './workspace.ts';
 
 const MONTHLY_CREDITS = 2000;
 
 /** A new account as the service knows it: everything is set up, a plan is paid and hardly used. Tests change it at will. */
-export function createAccount(email: string) {
+export function createAccount(email: string, workspace: Workspace) {
   const id = accountIdOf(email);
   return {
     id,
@@ -15,19 +15,10 @@ export function createAccount(email: string) {
     apiKey: `stand-in-${newStamp()}`,
     profile: { displayName: email.split('@')[0] ?? email, email, avatarUrl: '' },
     permissions: { globalLevel: 'prepare_card', grants: [] as { channelId: string; level: string }[] },
-    workspace: {
-      id: stableId('workspace', email),
-      name: 'My workspace',
-      status: 'active',
-      currentUserRole: 'owner',
-      concurrencyStamp: newStamp(),
-      creationTime: new Date().toISOString(),
-      memberCount: 1,
-      mainAgentId: mainAgentId(id),
-    },
+    workspace,
     devices: [] as Device[],
-    channels: createChannels(id),
-    agents: createAgents(id),
+    /** By their machine ids. */
+    revokedMachines: new Set<string>(),
     notices: createNotices(),
     connectors: { bindingRevision: 1, enabledIds: [] as string[] },
     credits: createCredits(),
@@ -56,6 +47,8 @@ export function createAccount(email: string) {
     paymentRecords: [] as PaymentRecord[],
     checkouts: new Map<string, 'open' | 'succeeded' | 'failed'>(),
     upgradeOrders: [] as { idempotencyKey: string; order: UpgradeOrder }[],
+    redemptions: [] as Redemption[],
+    imBindings: createImBindings(),
     refunds: [] as RefundRequest[],
     refundOperations: [] as {
       operationId: string;
@@ -73,10 +66,12 @@ export interface Device {
   machineId: string;
   deviceName: string;
   os: string;
-  status: string;
+  status: 'online' | 'offline';
   lastSeenAt: string;
-  /** With the workspace; so from the beginning. */
-  isAssociated?: boolean;
+  /** When its daemon came for the first time. */
+  linkedAt: string | null;
+  /** Runs agents of the workspace. */
+  isAssociated: boolean;
 }
 
 export interface PaymentRecord {
@@ -90,6 +85,14 @@ export interface PaymentRecord {
   billingPeriodStart: string;
   billingPeriodEnd: string;
   reason: string | null;
+}
+
+export interface Redemption {
+  redemptionId: string;
+  status: 'processing' | 'succeeded' | 'failed';
+  resultCode: string;
+  nominalGrant: number;
+  code: string;
 }
 
 export interface UpgradeOrder {
@@ -152,7 +155,7 @@ function createCredits() {
       promoTotalQuota: 0,
       promoRemainingQuota: 0,
       promoCreditsActive: false,
-      promoCreditsExpiresAt: null,
+      promoCreditsExpiresAt: null as string | null,
       hasRealPaymentHistory: true,
       hasActivePaidSubscription: true,
       subscriptionStatus: 'active',

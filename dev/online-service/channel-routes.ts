@@ -1,0 +1,144 @@
+import type { HubMethods } from './hubs.ts';
+import {
+  agentAsMember,
+  type Channel,
+  channelRecordOf,
+  createMember,
+  type Member,
+  memberOf,
+  memberRecordOf,
+  type NewMember,
+} from './records/conversations.ts';
+import { createDirectChannel, directChannelOf, mainAgentOf, personAsMember } from './records/workspace.ts';
+import { type AccountCall, type Routes, ServiceError } from './routes.ts';
+import { type Teller, tellPeople } from './telling.ts';
+
+export const channelRoutes: Routes<AccountCall> = {
+  'GET /channel': ({ account }) =>
+    account.workspace.channels
+      .filter((channel) => channel.status === 'active' && memberOf(channel, account.id)?.own.isHidden === false)
+      .map((channel) => channelRecordOf(channel, account.id)),
+  'GET /channel/{id}': (call) => channelRecordOf(channelOf(call), call.account.id),
+  'POST /channel/start-dm': (call) => openDirectChannel(call, mainAgentOf(call.account.workspace)?.id ?? ''),
+  'POST /channel/dm': (call, { targetMemberId }: { targetMemberId: string }) => ({
+    channel: openDirectChannel(call, targetMemberId),
+  }),
+  'PUT /channel/{id}'(call, { name, description }: Partial<Pick<Channel, 'name' | 'description'>>) {
+    const channel = channelOf(call);
+    channel.name = name ?? channel.name;
+    channel.description = description ?? channel.description;
+    const changes = { name: channel.name, description: channel.description };
+    tellPeople(call.hubs, channel, 'ChannelUpdated', () => ({ channelId: channel.id, channel: changes }));
+    return channelRecordOf(channel, call.account.id);
+  },
+
+  'POST /channel/{id}/pin'(call) {
+    const { channelId, own } = ownMemberOf(call);
+    own.pinnedAt = new Date().toISOString();
+    call.hubs.push('messaging', call.account.id, 'ChannelPinned', { channelId, pinnedAt: own.pinnedAt });
+  },
+  'POST /channel/{id}/unpin'(call) {
+    const { channelId, own } = ownMemberOf(call);
+    own.pinnedAt = null;
+    call.hubs.push('messaging', call.account.id, 'ChannelUnpinned', { channelId });
+  },
+  'DELETE /channel/{id}'(call) {
+    const { channelId, own } = ownMemberOf(call);
+    own.isHidden = true;
+    call.hubs.push('messaging', call.account.id, 'ChannelHidden', { channelId });
+  },
+
+  'GET /channel/{id}/members': (call) => channelOf(call).members.map(memberRecordOf),
+  'POST /channel/{id}/members'(call, { memberId, memberType }: Pick<Member, 'memberId' | 'memberType'>) {
+    const { agents, people } = call.account.workspace;
+    const agent = memberType === 'agent' && agents.find(({ id }) => id === memberId);
+    const person = memberType === 'human' && people.find(({ id }) => id === memberId);
+    if (!agent && !person) throw new ServiceError(404, 'App:Member:NotFound');
+    addMember(call.hubs, channelOf(call), agent ? agentAsMember(agent) : personAsMember(person as typeof call.account));
+  },
+  'DELETE /channel/{id}/members/{memberId}'(call) {
+    const channel = channelOf(call);
+    const { memberId = '' } = call.parameters;
+    removeMember(call.hubs, channel, memberId);
+  },
+  'POST /channel/{id}/mark-read': (call) => markRead(call, Infinity),
+  'PUT /channel/{id}/read': (call, { seq }: { seq: number }) => markRead(call, seq),
+};
+
+/** A page hears of the messages of those channels and threads that it has joined. */
+export function channelHubMethods(channelsFor: (accountId: string) => readonly Channel[]): HubMethods {
+  const memberFor = (accountId: string, channelId: unknown): Member | undefined => {
+    const channel = channelsFor(accountId).find(({ id }) => id === channelId);
+    return channel && memberOf(channel, accountId);
+  };
+  return {
+    'messaging JoinChannel'({ accountId, groups }, channelId) {
+      const member = memberFor(accountId, channelId);
+      if (!member) return;
+      groups.add(member.channelId);
+      member.own.isFollowing = true;
+    },
+    'messaging LeaveChannel'({ accountId, groups }, channelId) {
+      groups.delete(String(channelId));
+      const member = memberFor(accountId, channelId);
+      if (member) member.own.isFollowing = false;
+    },
+  };
+}
+
+export function addMember(hubs: Teller, channel: Channel, newMember: NewMember): void {
+  if (memberOf(channel, newMember.memberId)) return;
+  const member = { ...createMember(channel, newMember), joinedAt: new Date().toISOString() };
+  channel.members.push(member);
+  const news = { channelId: channel.id, member: memberRecordOf(member) };
+  tellPeople(hubs, channel, 'MemberJoined', () => news);
+  if (member.memberType === 'human')
+    hubs.push('messaging', member.memberId, 'ChannelCreated', channelRecordOf(channel, member.memberId));
+}
+
+export function removeMember(hubs: Teller, channel: Channel, memberId: string): void {
+  const member = memberOf(channel, memberId);
+  if (!member) return;
+  const news = { channelId: channel.id, memberId, memberType: member.memberType };
+  tellPeople(hubs, channel, 'MemberLeft', () => news);
+  channel.members = channel.members.filter((other) => other !== member);
+  if (member.memberType === 'human') hubs.push('messaging', memberId, 'ThreadAccessRevoked', { channelId: channel.id });
+}
+
+/** A new conversation, told to the people in it. */
+export function openChannel(hubs: Teller, channels: Channel[], channel: Channel): void {
+  channels.push(channel);
+  tellPeople(hubs, channel, 'ChannelCreated', (personId) => channelRecordOf(channel, personId));
+}
+
+/** What has been read is told to everybody; only people's marks show in the channel list. */
+export function readUpTo(hubs: Teller, channel: Channel, memberId: string, seq: number): void {
+  const member = memberOf(channel, memberId);
+  const lastReadSeq = Math.min(seq, channel.messages.at(-1)?.seq ?? 0);
+  if (!member || lastReadSeq <= member.lastReadSeq) return;
+  member.lastReadSeq = lastReadSeq;
+  tellPeople(hubs, channel, 'MessageRead', () => ({ channelId: channel.id, memberId, lastReadSeq }));
+}
+
+const markRead = (call: AccountCall, seq: number): void => readUpTo(call.hubs, channelOf(call), call.account.id, seq);
+
+function openDirectChannel({ account, hubs }: AccountCall, agentId: string) {
+  const { agents, channels } = account.workspace;
+  const agent = agents.find(({ id }) => id === agentId);
+  if (!agent) throw new ServiceError(404, 'App:Agent:NotFound');
+  const known = directChannelOf(account, agentId);
+  if (known) memberOf(known, account.id)!.own.isHidden = false;
+  const channel = known ?? createDirectChannel(account, agent);
+  if (!known) openChannel(hubs, channels, channel);
+  return channelRecordOf(channel, account.id);
+}
+
+/** A channel that the account is in. */
+export function channelOf({ account, parameters }: AccountCall, wanted = parameters.id ?? null): Channel {
+  const channel = account.workspace.channels.find(({ id }) => id === wanted);
+  if (channel?.status !== 'active') throw new ServiceError(404, 'App:Channel:NotFound');
+  if (!memberOf(channel, account.id)) throw new ServiceError(403, 'App:Channel:NotMember');
+  return channel;
+}
+
+const ownMemberOf = (call: AccountCall): Member => memberOf(channelOf(call), call.account.id)!;
