@@ -23,7 +23,7 @@ export function privateHostOf({ origin }: OnlineServiceAccess, trust: Certificat
 }
 
 /** Such a service is a stand-in, which nobody outside knows. */
-export const isOnThisComputer = ({ origin }: OnlineServiceAccess): boolean =>
+export const isOnThisComputer = ({ origin }: Pick<OnlineServiceAccess, 'origin'>): boolean =>
   ['127.0.0.1', '[::1]', 'localhost'].includes(new URL(origin).hostname);
 
 function fetchTrusting(authority: string | undefined): typeof fetch {

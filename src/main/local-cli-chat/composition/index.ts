@@ -56,6 +56,7 @@ import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-pr
 import { bindPowerMonitor, RuntimeLifecycleManager } from '../runtime/runtime-lifecycle-manager.ts';
 import { remoteCaller } from '../remote-workspace/execution-context.ts';
 import { createSessionPinOperations, createSessionPinStore } from '../session-pins/index.ts';
+import { startSkills } from '../skills/index.ts';
 import { createChatOperations } from './chat-operations.ts';
 import { createEventSink } from './event-sink.ts';
 import { createSessionHooks } from './session-hooks.ts';
@@ -103,7 +104,16 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     const owner = account.context()?.windowId;
     return owner === undefined ? undefined : resolve(owner);
   };
-  desktop.serveResources((request) => serveLocalMedia(request, resources, account.context()?.windowId));
+  const skills = startSkills({
+    desktop,
+    currentAccountContext,
+    invalidateDiscovery: () => features.commands.invalidate(),
+  });
+  account.onEnd(skills.clearContext);
+  desktop.serveResources(
+    async (request) =>
+      (await skills.serveIcon(request)) ?? serveLocalMedia(request, resources, account.context()?.windowId),
+  );
   const subscription = new SubscriptionCredentialProvider({
     apiBaseUrl: apiBase,
     fetch,
@@ -151,6 +161,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     createResourceResolver: (session, owner) => resources.createOutputResolver(owner, session),
     createInlineMediaResolver: (session, owner) => resources.createInlineMediaResolver(owner, session),
     resolveMcpToolDisplayName,
+    resolveClaudeSkillDisplayName: skills.displayNames.resolve,
     onTiming: (report) => diagnostics.emit(timingDiagnostic(report)),
     remoteCaller,
   });
@@ -211,7 +222,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     codexProcessManager: new CodexProcessManager(),
     claudeSessions,
     claudePlugins: new ClaudePlugins(),
-    loadClaudeSkillDisplayNames: async () => undefined,
+    loadClaudeSkillDisplayNames: skills.displayNames.load,
     claudeSystemPromptAppend,
     claudeSubagentSystemPromptAppend,
     claudeBuiltInMcpServers: [
@@ -415,6 +426,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
         applications: createApplicationCatalog(services.opener),
       }),
       ...notifications.operations,
+      ...skills.operations,
     },
     onAuthenticationAuthorized(authorization) {
       notifications.signedIn(authorization);
