@@ -28,7 +28,14 @@ export async function startStandIns({ profile, onSignInCode }: StandInsOptions):
   const models = await onFreePort(ports.models, (port) => startModels({ port }));
   const sessionsFile = join(profile, 'stand-in-sessions.json');
   const service = await onFreePort(ports.service, (port) =>
-    startOnlineService({ port, modelsUrl: models.url, sessionsFile, onSignInCode, shareDomains: true }),
+    startOnlineService({
+      port,
+      modelsUrl: models.url,
+      sessionsFile,
+      onSignInCode,
+      shareDomains: true,
+      isFurnished: true,
+    }),
   );
   const used: Ports = { models: portOf(models.url), service: portOf(service.origin) };
   writeFileSync(portsFile, JSON.stringify(used));

@@ -6,6 +6,8 @@ export interface Fault extends Delivery {
   times?: number;
   /** Waits before anything else happens. */
   delayMs?: number;
+  /** The work is done twice, as when a request is sent again on its way. */
+  isDoubled?: boolean;
   /** Answered in place of the real answer. */
   reply?: Reply;
   /** "hang" never answers, "drop" loses the connection at once, "lose_answer" does the work and then loses it. */

@@ -59,6 +59,7 @@ export async function startStandIn({ port = 0, certificate, answer }: StandInOpt
     if (fault.delayMs) await delay(fault.delayMs);
     if (fault.ending === 'hang') return;
     if (fault.ending === 'drop') return void response.destroy();
+    if (fault.isDoubled) await answer(request, response);
     const reply = fault.reply ?? (await answer(request, response));
     if (fault.ending === 'lose_answer') response.destroy();
     else if (reply) await deliver(response, reply, fault);

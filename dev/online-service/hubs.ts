@@ -18,6 +18,7 @@ interface Connection extends HubCaller {
   hub: string;
   shookHands: boolean;
   write?: (frame: string) => void;
+  close?: () => void;
 }
 
 interface HubMessage {
@@ -42,12 +43,16 @@ export class Hubs {
   readonly #sockets = new WebSocketServer({ noServer: true });
   readonly #pings = setInterval(() => this.#ping(), PING_MS).unref();
 
+  /** Every event is lost on its way while this is set; the connections stay. */
+  isSilent = false;
+
   constructor(methods: HubMethods) {
     this.#methods = methods;
   }
 
   /** Tells an event to every page of the account that listens to the hub. */
   push(hub: string, accountId: string, event: string, ...values: unknown[]): void {
+    if (this.isSilent) return;
     for (const connection of this.#connections.values())
       if (connection.hub === hub && connection.accountId === accountId && connection.shookHands)
         send(connection, { type: INVOCATION, target: event, arguments: values });
@@ -55,8 +60,15 @@ export class Hubs {
 
   /** Tells an event to every page that has joined the group. */
   tell(group: string, event: string, ...values: unknown[]): void {
+    if (this.isSilent) return;
     for (const connection of this.#connections.values())
       if (connection.groups.has(group)) send(connection, { type: INVOCATION, target: event, arguments: values });
+  }
+
+  /** Cuts every connection, or those to one hub. */
+  drop(hub?: string): void {
+    for (const connection of this.#connections.values())
+      if (connection.hub === (hub ?? connection.hub)) connection.close?.();
   }
 
   isFor = (path: string): boolean => HUB_PATH.test(path);
@@ -73,6 +85,7 @@ export class Hubs {
     }
     response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-cache' });
     response.write(':\r\n\r\n');
+    connection.close = () => response.destroy();
     this.#open(connection, response, (frame) => response.write(`data: ${frame}\r\n\r\n`));
   }
 
@@ -82,6 +95,7 @@ export class Hubs {
     if (!connection) return void socket.end('HTTP/1.1 404 Not Found\r\n\r\n');
     this.#sockets.handleUpgrade(request, socket, head, (webSocket) => {
       webSocket.on('message', (data: Buffer) => this.#receive(connection, data.toString()));
+      connection.close = () => webSocket.terminate();
       this.#open(connection, webSocket, (frame) => webSocket.send(frame));
     });
   }

@@ -8,7 +8,9 @@ import { type AgentTurnOptions, AgentTurns } from './agent-turns.ts';
 import { attachmentFiles, attachmentRoutes } from './attachment-routes.ts';
 import { createTestCertificates } from './certificates.ts';
 import { channelHubMethods, channelRoutes } from './channel-routes.ts';
+import { sitDown } from './colleague.ts';
 import { connectorRoutes, mcpRoutes } from './connector-routes.ts';
+import { furnishAccount, furnishWorkspace } from './furnish.ts';
 import { Hubs } from './hubs.ts';
 import { imBindingRoutes } from './im-binding-routes.ts';
 import { daemonRoutes, machineRoutes } from './machine-routes.ts';
@@ -24,7 +26,7 @@ import type { Account } from './records/account.ts';
 import type { Workspace } from './records/workspace.ts';
 import { refundRoutes } from './refund-routes.ts';
 import { Relay, type RelayOptions } from './relay.ts';
-import { type AccountCall, type Routes, type ServiceCall, ServiceError } from './routes.ts';
+import { type AccountCall, type Routes, refusalReply, type ServiceCall, ServiceError } from './routes.ts';
 import { type SignInCode, signInRoutes } from './sign-in.ts';
 import { subscriptionRoutes } from './subscription-routes.ts';
 import { templateRoutes } from './template-routes.ts';
@@ -39,6 +41,8 @@ export interface OnlineServiceOptions extends TokenOptions, AgentTurnOptions {
   /** Where the service's own models answer. */
   modelsUrl?: string;
   relay?: Partial<RelayOptions>;
+  /** Everybody finds a past and a colleague, who writes by himself. */
+  isFurnished?: boolean;
   /** Addresses of one domain share a workspace, but for those that everybody can have. */
   shareDomains?: boolean;
   /** The mailbox of everybody who signs in. */
@@ -51,6 +55,8 @@ export interface OnlineService {
   certificateAuthority: string;
   /** The records of an account, which is made when it is new. Change them and the service answers the change. */
   accountOf(email: string): Account;
+  /** Gives the account a past: conversations, notices, payments, memories. */
+  furnish(email: string): Account;
   /** From now on the second works in the workspace of the first. */
   shareWorkspace(email: string, otherEmail: string): Workspace;
   /** Tokens without the way through the code. */
@@ -85,6 +91,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     port,
     secure = true,
     shareDomains = false,
+    isFurnished = false,
     modelsUrl = 'http://127.0.0.1:1',
     onSignInCode = () => {},
   } = options;
@@ -97,7 +104,20 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
   });
   const people: People = new People(hubs, { shareDomains });
   const channelsOf = (accountId: string) => people.byId(accountId)?.workspace.channels ?? [];
-  const accountOf = (email: string): Account => people.accountOf(email);
+  const colleagues: (() => void)[] = [];
+  const furnish = (email: string): Account => {
+    const account = people.accountOf(email);
+    const { workspace } = account;
+    if (workspace.auditLog.length === 0) {
+      const colleague = people.colleagueOf(email);
+      furnishWorkspace(hubs, workspace, colleague);
+      if (isFurnished) colleagues.push(sitDown(hubs, colleague));
+    }
+    furnishAccount(hubs, account);
+    return account;
+  };
+  const accountOf = (email: string): Account =>
+    isFurnished && !people.knows(email) ? furnish(email) : people.accountOf(email);
   const agentTurns = new AgentTurns(hubs, options);
   const payments = new PaymentPages();
   const release: Release = {};
@@ -170,6 +190,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     ...standIn,
     certificateAuthority: certificates?.authority ?? '',
     accountOf,
+    furnish,
     shareWorkspace: (email, otherEmail) => people.shareWorkspace(email, otherEmail),
     signIn: (email) => tokens.signIn(email),
     endSessions: (email) => tokens.revoke(email),
@@ -179,6 +200,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     release,
     stop() {
       agentTurns.stop();
+      for (const goHome of colleagues) goHome();
       hubs.stop();
       relay.stop();
       return standIn.stop();
@@ -205,7 +227,7 @@ async function inServiceFrame(answer: () => unknown): Promise<Reply> {
   } catch (error) {
     if (!(error instanceof ServiceError)) throw error;
     const { status, code, message, data } = error;
-    return jsonReply(status, { error: { code, message, data } });
+    return refusalReply(status, code, message, data);
   }
 }
 

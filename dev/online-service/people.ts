@@ -1,6 +1,7 @@
 import { addMember, openChannel } from './channel-routes.ts';
 import type { Hubs } from './hubs.ts';
 import { type Account, createAccount } from './records/account.ts';
+import { stableId } from './records/ids.ts';
 import {
   createDirectChannel,
   createWorkspace,
@@ -49,6 +50,16 @@ export class People {
     this.#accounts.set(email, account);
     this.#join(workspace, account);
     return account;
+  }
+
+  knows = (email: string): boolean => this.#accounts.has(email);
+
+  /** Somebody else in the same workspace, who has no address that could be anybody's. */
+  colleagueOf(email: string): Account {
+    const colleague = this.accountOf(`noor+${stableId(email).slice(0, 8)}@example.com`);
+    colleague.profile.displayName = 'Noor';
+    this.shareWorkspace(email, colleague.profile.email);
+    return colleague;
   }
 
   /** The second leaves his own workspace for that of the first. */

@@ -1,3 +1,4 @@
+import { jsonReply, type Reply } from '../kit/reply.ts';
 import type { ReceivedRequest } from '../kit/stand-in-server.ts';
 import type { AgentTurns } from './agent-turns.ts';
 import type { Hubs } from './hubs.ts';
@@ -41,3 +42,7 @@ export class ServiceError extends Error {
     this.data = data;
   }
 }
+
+/** The same for `service.faults`: `{ reply: refusalReply(409, 'App:…') }`. */
+export const refusalReply = (status: number, code: string, message = code, data?: object): Reply =>
+  jsonReply(status, { error: { code, message, data } });

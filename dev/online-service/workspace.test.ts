@@ -1,5 +1,6 @@
 import { HubConnectionBuilder, LogLevel } from '@microsoft/signalr';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { fillChannel } from './fill.ts';
 import { type OnlineService, startOnlineService } from './index.ts';
 import type { Channel, Message } from './records/conversations.ts';
 
@@ -92,4 +93,103 @@ test('the main agent makes a team when it is approved, and deletes what it is to
   expect(ann.valuesOf('GroupDeleted')).toEqual([{ groupId: team.id }]);
   await expect(ann.call(`GET /channel/${String(team.id)}`)).rejects.toThrow('404');
   await ann.connection.stop();
+});
+
+test('whoever is new finds something on each page', async () => {
+  const email = 'carla@example.com';
+  const { workspace } = service.furnish(email);
+  const carla = await visitor(email);
+  const { machineToken } = await carla.call('POST /user-device/enroll', {
+    machineId: 'm',
+    deviceName: 'Desk',
+    os: 'linux',
+  });
+  const agentId = workspace.agents[0]!.id;
+  const group = workspace.channels.find(({ name }) => name === 'Launch')!;
+  const upload = new FormData();
+  upload.set('file', new File(['Hello'], 'a.txt', { type: 'text/plain' }));
+  upload.set('filename', 'hello.txt');
+  const file = await carla.call('POST /attachment', upload);
+
+  const answers: [route: string, answer: unknown][] = [
+    ['GET /workspace/default', { currentUserRole: 'owner', memberCount: 2, mainAgentId: agentId }],
+    ['GET /channel', [{ type: 'private' }, { name: 'Varlune' }, { name: 'Reading circle', unreadCount: 1 }]],
+    [
+      `GET /message?channelId=${group.id}&limit=2`,
+      { hasMore: true, items: [{ senderName: 'Noor' }, { readCount: 3 }] },
+    ],
+    ['GET /thread', { items: [{ channelName: 'Launch', summary: { replyCount: 2 } }] }],
+    [
+      'GET /agents?archiveStatus=active&maxResultCount=1',
+      { items: [{ isMain: true, deviceName: 'Desk' }], totalCount: 4 },
+    ],
+    ['GET /agents/main-agent/status', { exists: true, agentId, placementStatus: 'alive' }],
+    [`GET /agents/${agentId}/runtime-tools`, { available: true, mcpServers: [{ status: 'connected' }, {}] }],
+    [`GET /agents/${agentId}/memory-files`, { files: [{ displayName: 'habits.md' }, { path: 'notes/people.md' }] }],
+    [`GET /memory?scope=agent&scopeId=${agentId}&keyFilter=habits.md`, { items: [{ key: 'habits.md' }] }],
+    ['GET /app/memory?scope=global', [{ key: 'language' }]],
+    ['GET /audit-log?page=3&pageSize=50', { totalCount: 120, items: { length: 20 } }],
+    ['GET /notifications', { items: [{ titleTextEn: 'Welcome' }] }],
+    ['GET /subscription/payment-records', { totalCount: 4 }],
+    ['GET /workspace-machine', { items: [{ machineName: 'Desk', ownerDisplayName: 'carla', status: 'offline' }] }],
+    ['GET /onboarding-templates?culture=zh-Hans', [{ category: '工作' }, {}, {}, {}]],
+    [`GET /attachment/batch?ids=${String(file.id)}`, [{ filename: 'hello.txt', mimeType: 'text/plain', sizeBytes: 5 }]],
+    ['POST /im-binding/telegram/validate-token', { valid: false }],
+  ];
+  for (const [route, answer] of answers)
+    expect(await carla.call(route, route.startsWith('GET') ? undefined : { botToken: 'x' }), route).toMatchObject(
+      answer as object,
+    );
+
+  const { downloadUrl } = await carla.call(`GET /attachment/${String(file.id)}/download`);
+  expect(await (await fetch(String(downloadUrl))).text()).toBe('Hello');
+  const headers = { authorization: `Bearer ${String(machineToken)}` };
+  const callOfDaemon = async (): Promise<number> => (await fetch(service.origin, { method: 'HEAD', headers })).status;
+  expect(await callOfDaemon()).toBe(204);
+  expect(await carla.call('GET /machines/m/status')).toMatchObject({ connected: true });
+  const [device] = await carla.call<{ id: string }[]>('GET /user-device');
+  await carla.call(`POST /user-device/${device!.id}/revoke`);
+  expect([await callOfDaemon(), workspace.agents[0]!.placementStatus]).toEqual([401, 'gone']);
+  await carla.connection.stop();
+});
+
+test('an agent whom a message did not reach gets it once more', async () => {
+  const ann = await visitor(ANN);
+  const { workspace } = service.accountOf(ANN);
+  const writer = workspace.agents.find(({ name }) => name === 'Writer')!;
+  const { channel } = await ann.call<{ channel: Channel }>('POST /channel/dm', { targetMemberId: writer.id });
+  writer.placementStatus = 'gone';
+  const { id } = await ann.call(`POST /message?channelId=${channel.id}`, { content: 'say: Here I am' });
+  const deliveries = `GET /messages/${String(id)}/target-deliveries`;
+  const latest = async () => (await ann.call<Record<string, unknown>[]>(deliveries)).at(-1)!;
+  await vi.waitFor(async () => expect(await latest()).toMatchObject({ status: 'failed', retryAvailable: true }));
+
+  writer.placementStatus = 'standby';
+  const { targetReceiptId, publicStatusRevision } = await latest();
+  const resolve = (expectedStatusRevision: number) =>
+    ann.call(`POST /messages/${String(id)}/target-deliveries/${writer.id}/resolve`, {
+      targetReceiptId,
+      expectedStatusRevision,
+      resolution: 'retry',
+    });
+  await expect(resolve(0)).rejects.toThrow('StaleStatusRevision');
+  expect(await resolve(Number(publicStatusRevision))).toMatchObject({ originalSnapshot: { resolution: 'retrying' } });
+  await vi.waitFor(() => expect(ann.valuesOf('ReceiveMessage').at(-1)).toMatchObject({ content: 'Here I am' }));
+  await ann.connection.stop();
+});
+
+test('faults: an outage hides messages, and a request is done twice', async () => {
+  const dora = await visitor('dora@example.com');
+  const channel = service.accountOf('dora@example.com').workspace.channels.find(({ type }) => type === 'dm')!;
+  const closed = vi.fn();
+  dora.connection.onclose(closed);
+  service.hubs.drop('messaging');
+  await vi.waitFor(() => expect(closed).toHaveBeenCalled());
+  fillChannel(channel, 250);
+  const missed = await dora.call(`GET /message?channelId=${channel.id}&afterSeq=0&limit=100`);
+  expect(missed.items).toHaveLength(100);
+
+  service.faults.set('POST /api/app/message', { times: 1, isDoubled: true });
+  await dora.call(`POST /message?channelId=${channel.id}`, { content: 'say: Hello', clientRequestId: 'one' });
+  expect(channel.messages.filter(({ clientRequestId }) => clientRequestId === 'one')).toHaveLength(1);
 });
