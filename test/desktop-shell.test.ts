@@ -17,6 +17,7 @@ import { createTestCertificates } from '#dev/online-service/certificates.ts';
 
 const ORIGIN = 'https://app.invalid';
 const CONTROL = 0xffe3;
+const F5 = 0xffc2;
 const PAGE = `<!doctype html><title>Page</title><body style="margin: 0">
   <div data-window-drag style="height: 40px">Title <button>Close</button></div>
   <input id="field"><input id="picker" type="file">`;
@@ -117,7 +118,7 @@ test('text has its own menu, the keys of the browser lead nowhere, and those of 
   await eventually(() => run(`[String(getSelection()), ${menu}]`)).toEqual(['some words', null]);
 
   const { page } = window;
-  for (const key of 'ntwrq') await user.pressWithControl(key);
+  for (const key of [F5, ...Buffer.from('ntwrq')]) await user.pressWithControl(key);
   await eventually(() => onQuitRequest.mock.calls.length).toBe(1);
   expect([(await user.windows()).length, window.page]).toEqual([1, page]);
 
@@ -386,9 +387,9 @@ async function openHands() {
       xtest.FakeInput(xtest.ButtonPress, button, 0, root, 0, 0);
     },
     release: (button = 1): void => xtest.FakeInput(xtest.ButtonRelease, button, 0, root, 0, 0),
-    async pressWithControl(letter: string): Promise<void> {
+    async pressWithControl(symbol: number): Promise<void> {
       const symbols = await ask<number[][]>((reply) => client.GetKeyboardMapping(first, last - first + 1, reply));
-      const keys = [CONTROL, letter.charCodeAt(0)].map((one) => first + symbols.findIndex((key) => key.includes(one)));
+      const keys = [CONTROL, symbol].map((one) => first + symbols.findIndex((key) => key.includes(one)));
       for (const key of keys) xtest.FakeInput(xtest.KeyPress, key, 0, root, 0, 0);
       for (const key of keys.reverse()) xtest.FakeInput(xtest.KeyRelease, key, 0, root, 0, 0);
     },

@@ -9,6 +9,7 @@ import recorded from './fixtures/claude-code-request.json' with { type: 'json' }
 import { createBridge } from './server.ts';
 
 const KEY = 'sk-very-secret';
+const SECRET = 'the-secret';
 const servers: Server[] = [];
 
 afterEach(() => {
@@ -43,9 +44,10 @@ async function start(answer: (response: ServerResponse, asked: Asked) => void, p
   });
   const endpoint = `${await listen(provider)}/v1/chat/completions`;
   const log: string[] = [];
-  const origin = await listen(createBridge({ log: (line) => log.push(line) }));
+  const origin = await listen(createBridge({ secret: SECRET, log: (line) => log.push(line) }));
   const headers = {
     'x-api-key': KEY,
+    'x-varlune-bridge-secret': SECRET,
     'x-varlune-upstream-endpoint': endpoint,
     'x-varlune-upstream-protocol': protocol,
     'x-varlune-local-session-id': 'session-1',
@@ -186,7 +188,7 @@ test('what a provider does not take is left out, and stays out', async () => {
   ]);
 });
 
-test('a request without a usable route, or from a page in a browser, goes nowhere', async () => {
+test('a request without a usable route, from a page in a browser, or from another user, goes nowhere', async () => {
   const { ask } = await start(() => expect.unreachable());
   const codeOf = async (response: Response) => JSON.stringify(await response.json());
   expect(await codeOf(await ask(recorded, { 'x-varlune-upstream-endpoint': 'file:///etc/passwd' }))).toContain(
@@ -196,6 +198,7 @@ test('a request without a usable route, or from a page in a browser, goes nowher
     'bridge_route_invalid',
   );
   expect((await ask(recorded, { origin: 'https://page.example' })).status).toBe(404);
+  expect((await ask(recorded, { 'x-varlune-bridge-secret': '' })).status).toBe(401);
 });
 
 test('the small requests of the agent: greeting, models, tokens', async () => {
@@ -216,7 +219,8 @@ test('the small requests of the agent: greeting, models, tokens', async () => {
 
 test('the program says once where it listens, and ends with the host', async () => {
   const main = fileURLToPath(new URL('main.ts', import.meta.url));
-  const program = spawn(process.execPath, [main, '--host', '127.0.0.1', '--port', '0']);
+  const env = { ...process.env, VARLUNE_MODEL_BRIDGE_SECRET: SECRET };
+  const program = spawn(process.execPath, [main, '--host', '127.0.0.1', '--port', '0'], { env });
   const [line] = (await once(program.stdout.setEncoding('utf8'), 'data')) as [string];
   const ready = JSON.parse(line) as { port: number };
   expect(ready).toEqual({

@@ -135,8 +135,15 @@ export function parseJson(text: string): unknown {
 }
 
 /** Proxies in between answer with whole pages. */
-const plainText = (text: string): string =>
-  text
-    .replace(/<(style|script)[\s\S]*?<\/\1>|<[^>]*>/gi, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
+function plainText(page: string): string {
+  const [start = '', ...tags] = page.split('<');
+  const texts = [start];
+  let hiddenIn: string | undefined;
+  for (const tag of tags) {
+    const name = /^\/?\w{0,9}/.exec(tag)![0].toLowerCase();
+    if (hiddenIn === undefined && /^(style|script)$/.test(name)) hiddenIn = name;
+    else if (name === `/${hiddenIn}`) hiddenIn = undefined;
+    if (hiddenIn === undefined) texts.push(tag.slice(tag.indexOf('>') + 1));
+  }
+  return texts.join(' ').replace(/\s+/g, ' ').trim();
+}

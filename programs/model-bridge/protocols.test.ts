@@ -2,6 +2,7 @@ import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import { wholeMessage } from './answer.ts';
 import { chatCompletionsAnswer, chatCompletionsBody } from './chat-completions.ts';
+import { readRefusal } from './failures.ts';
 import { readEvents } from './event-stream.ts';
 import recorded from './fixtures/claude-code-request.json' with { type: 'json' };
 import type { AnswerMessage, MessagesRequest } from './messages.ts';
@@ -226,3 +227,14 @@ test('events are read whatever the chunks and line ends', async () => {
 function streamOf(events: readonly (object | string)[]): AsyncIterable<string> {
   return Readable.from(events.map((event) => (typeof event === 'string' ? event : JSON.stringify(event))));
 }
+
+test.each([
+  [
+    '<html><style>p > a {}</style ><h1>502</h1>\n<p>Bad <b>gateway</b></p><SCRIPT>if (a<b) c</script></html>',
+    '502 Bad gateway',
+  ],
+  ['quota > 5', 'quota > 5'],
+  [`gone ${'<style '.repeat(150_000)}`, 'gone'],
+])('of a page that a provider answers, its words are told', (page, words) =>
+  expect(readRefusal(page).message).toBe(words),
+);

@@ -1,3 +1,4 @@
+import { createHash, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import { isLocalCaller, readBody } from '../kit/loopback.ts';
@@ -21,7 +22,8 @@ const PROTOCOLS: Record<string, Protocol> = {
   openai_chat_completions: { body: chatCompletionsBody, answer: chatCompletionsAnswer },
 };
 
-const REQUEST_MAXIMUM_BYTES = 64 * 1024 * 1024;
+/** As much as Claude Code's own service takes. */
+const REQUEST_MAXIMUM_BYTES = 32 * 1024 * 1024;
 /** Claude Code takes a long silence for a lost connection. */
 const PING_MS = 15_000;
 const LINGER_MS = 2_000;
@@ -29,25 +31,28 @@ const LINGER_MS = 2_000;
 const KEEP_ALIVE_MS = 3_600_000;
 
 export interface BridgeOptions {
+  /** Whoever asks has to send it: every user of this computer reaches the port. */
+  secret: string;
   /** Told about every request that failed; never any of its content. */
   log?: (line: string) => void;
 }
 
-export function createBridge({ log = () => {} }: BridgeOptions = {}): Server {
+export function createBridge({ secret, log = () => {} }: BridgeOptions): Server {
   const upstream = new Upstream();
   const routes: Record<string, (request: IncomingMessage, response: ServerResponse) => Promise<void>> = {
     'POST /v1/messages': (request, response) => answerMessages(upstream, request, response),
     'POST /v1/messages/count_tokens': async (request, response) =>
       sendJson(response, 200, { input_tokens: estimateTokens(await readMessages(request)) }),
     'GET /v1/models': (request, response) => answerModels(upstream, request, response),
-    'HEAD /api/hello': async (_request, response) => sendJson(response, 200, {}),
   };
 
   return createServer({ keepAliveTimeout: KEEP_ALIVE_MS }, (request, response) => {
     const path = request.url?.split('?')[0];
+    if (request.method === 'HEAD' && path === '/api/hello') return sendJson(response, 200, {});
     const route = isLocalCaller(request) ? routes[`${request.method} ${path}`] : undefined;
-    if (!route)
-      return sendJson(response, 404, { type: 'error', error: { type: 'not_found_error', message: 'Not found' } });
+    if (!route) return refuse(response, 404, 'not_found_error', 'Not found');
+    if (!isSame(textHeader(request.headers, 'x-varlune-bridge-secret'), secret))
+      return refuse(response, 401, 'authentication_error', 'Not the agent of this bridge');
     route(request, response).catch((error: unknown) => {
       if (response.destroyed || response.writableEnded) return; // The caller has gone, or has all it wanted.
       const failure = failureOf(error).hide(keyOf(request.headers));
@@ -57,6 +62,13 @@ export function createBridge({ log = () => {} }: BridgeOptions = {}): Server {
     });
   });
 }
+
+const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
+const isSame = (one: string, other: string): boolean => timingSafeEqual(digest(one), digest(other));
+
+/** Its body is not read. */
+const refuse = (response: ServerResponse, status: number, type: string, message: string): void =>
+  sendJson(response, status, { type: 'error', error: { type, message } }, { connection: 'close' });
 
 async function answerMessages(upstream: Upstream, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const route = readRoute(request.headers);

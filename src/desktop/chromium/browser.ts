@@ -1,15 +1,16 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
+import { prepareProfile } from './browser-profile.ts';
 import { BrowserWindow } from './browser-window.ts';
 import { Pipe, type Session } from './pipe.ts';
-import { browserFlags, type Environment, type FlagOptions } from './program.ts';
+import { browserEnvironment, browserFlags, type Environment, type FlagOptions } from './program.ts';
 import { connectToDisplay, type XDisplay } from './x11.ts';
 
 export interface BrowserOptions extends FlagOptions {
@@ -25,6 +26,8 @@ export interface BrowserOptions extends FlagOptions {
 const START_TIMEOUT_MS = 30_000;
 const END_TIMEOUT_MS = 5000;
 const LAST_WORDS_MS = 50;
+/** With this code some browsers on Windows say that the one that runs already has taken the request. */
+const HANDED_OVER = process.platform === 'win32' ? 24 : 0;
 const COMPLAINTS_KEPT = 16 * 1024;
 
 /** One running browser process. */
@@ -64,7 +67,7 @@ export class Browser {
   static async start(options: BrowserOptions): Promise<Browser> {
     const { profileDirectory, environment, headless } = options;
     // At once, so that the browser starts before the caller goes on to something long.
-    mkdirSync(profileDirectory, { recursive: true, mode: 0o700 });
+    prepareProfile(profileDirectory);
     const portFile = join(profileDirectory, 'DevToolsActivePort');
     rmSync(portFile, { force: true });
 
@@ -203,7 +206,7 @@ export class Browser {
 
 function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess {
   return spawn(options.program, [...browserFlags(options), '--remote-debugging-pipe', ...flags], {
-    env: options.environment as NodeJS.ProcessEnv,
+    env: browserEnvironment(options.environment) as NodeJS.ProcessEnv,
     // The last two are the pipe. When it breaks, because this program has died, the browser ends.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // A group of its own: the interrupt key of a terminal must not end the windows before the host has.
@@ -218,7 +221,7 @@ function failureOf(child: ChildProcess): Promise<never> {
   return new Promise((_, reject) => {
     child.once('error', reject);
     child.once('exit', (code, signal) => {
-      if (code === 0) return;
+      if (code === 0 || code === HANDED_OVER) return;
       const ending = `${child.spawnfile} ended with ${signal ?? `code ${code}`}`;
       // Its last words may still be on their way.
       setTimeout(() => reject(new Error([ending, ...reasonIn(complaints)].join(': '))), LAST_WORDS_MS);

@@ -59,11 +59,14 @@ export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void
     if (event.defaultPrevented) return;
     event.preventDefault();
     if (!editMenu) return;
-    if (editableAt(event.composedPath()[0])) {
-      const commands = ['undo', 'redo', '', 'cut', 'copy', 'paste', 'delete', '', 'selectAll'] as const;
-      open(event.clientX, event.clientY, commands, editMenu);
-    } else if (String(getSelection())) {
-      open(event.clientX, event.clientY, ['copy', '', 'selectAll'], editMenu);
-    }
+    const isEditable = editableAt(event.composedPath()[0]);
+    if (!isEditable && !String(getSelection())) return;
+    const show = (): void => {
+      const change = ['undo', 'redo', '', 'cut', 'copy', 'paste', 'delete', '', 'selectAll'] as const;
+      open(event.clientX, event.clientY, isEditable ? change : ['copy', '', 'selectAll'], editMenu);
+    };
+    // Where the press of the button asks for the menu, its release would close it again.
+    if (event.buttons === 0) show();
+    else addEventListener('pointerup', show, { once: true });
   });
 }

@@ -40,18 +40,23 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
 
   // Shortcuts with which Chromium opens windows, tabs and dialogs of its own, or leaves the page. The developer tools
   // keep theirs.
-  const plain = new Set(['f1', 'f3', 'f5', 'f6', 'f7']);
-  const withControl = new Set('dghjnoprstuw');
+  const withAnyKey = new Set(['f1', 'f3', 'f5', 'f6', 'f7']);
+  const withShift = new Set(['escape']);
+  const withControl = new Set('dghjnoprstuw').add('f4');
   const withControlAndShift = new Set('abdmnoprtw').add('delete');
-  // On macOS the control key edits text.
-  const commandKey = navigator.userAgent.includes('Macintosh') ? 'metaKey' : 'ctrlKey';
+  // On macOS the control key edits text, and Cmd+H hides the program.
+  const isMac = navigator.userAgent.includes('Macintosh');
+  const commandKey = isMac ? 'metaKey' : 'ctrlKey';
+  if (isMac) withControl.delete('h');
   addEventListener(
     'keydown',
     (event) => {
       const key = event.key.toLowerCase();
       const withCommand = event.shiftKey ? withControlAndShift : withControl;
       const isQuit = key === 'q' && event[commandKey] && !event.shiftKey && !event.altKey && event.isTrusted;
-      if (isQuit || (event[commandKey] ? withCommand : plain).has(key)) event.preventDefault();
+      const isOfBrowser =
+        withAnyKey.has(key) || (event[commandKey] ? withCommand.has(key) : event.shiftKey && withShift.has(key));
+      if (isQuit || isOfBrowser) event.preventDefault();
       if (isQuit) tell({ kind: 'quit' });
     },
     true,

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:f
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { BrowserMissingError, findBrowser } from './program.ts';
+import { BrowserMissingError, browserEnvironment, findBrowser } from './program.ts';
 
 test('the browser is the chosen one, else the first known one, else a line that says what to install', () => {
   const folder = mkdtempSync(join(tmpdir(), 'find-browser-'));
@@ -32,3 +32,11 @@ test('the browser is the chosen one, else the first known one, else a line that 
     expect(findBrowser(environment, platform)).toBe(join(first, path));
   }
 });
+
+test.each([
+  [{}, 'C.UTF-8'],
+  [{ LANG: 'en_US.UTF-8', LC_ALL: 'C' }, 'C.UTF-8'],
+  [{ LANG: 'zh_CN.utf8' }, undefined],
+])('with %s the browser gets the locale %s', (environment, expected) =>
+  expect(browserEnvironment(environment, 'linux').LC_ALL).toBe(expected),
+);

@@ -15,7 +15,8 @@ const WINDOWS_PROGRAMS = [
   'Google/Chrome/Application/chrome.exe',
   'Microsoft/Edge/Application/msedge.exe',
 ];
-const MACOS_PROGRAMS = ['Chromium', 'Google Chrome', 'Microsoft Edge'].map(
+/** macOS hands a clicked link to any running browser of the kind that the user has chosen, which is mostly Chrome. */
+const MACOS_PROGRAMS = ['Chromium', 'Microsoft Edge', 'Google Chrome'].map(
   (name) => `Applications/${name}.app/Contents/MacOS/${name}`,
 );
 
@@ -49,6 +50,13 @@ function isProgram(path: string): boolean {
   } catch {
     return false;
   }
+}
+
+/** Without UTF-8 the browser's storage fails in a folder with other than English letters, and the window stays blank. */
+export function browserEnvironment(environment: Environment, platform = process.platform): Environment {
+  const { LC_ALL, LC_CTYPE, LANG } = environment;
+  if (platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return environment;
+  return { ...environment, LC_ALL: 'C.UTF-8' };
 }
 
 export interface FlagOptions {
@@ -98,6 +106,10 @@ export function browserFlags({ appId, profileDirectory, headless, relay, neededH
     '--deny-permission-prompts',
     '--hide-crash-restore-bubble',
     '--password-store=basic',
+    '--use-mock-keychain',
+    // On Windows a browser that starts itself anew loses the pipe.
+    '--do-not-de-elevate',
+    '--edge-skip-compat-layer-relaunch',
     // Only the last flag of this name counts.
     `--disable-features=${DISABLED_FEATURES.join()}`,
     `--host-resolver-rules=${hostRules.join(', ')}`,

@@ -237,7 +237,7 @@ it('holds sessions whose model is being deleted, and goes on with another', asyn
 });
 
 it('replaces an agent whose model bridge is gone', async () => {
-  const { agent, agents, alive, configuration, controller } = await atRest();
+  const { agent, agents, alive, configuration, controller, submit } = await atRest();
   Object.assign(agent, { bridgeGeneration: 7 });
   configuration.handleBridgeInvalidation({ generation: 6 });
   configuration.handleBridgeInvalidation({ generation: 7 });
@@ -245,4 +245,10 @@ it('replaces an agent whose model bridge is gone', async () => {
   await settled();
   expect([agents.length, alive()]).toEqual([2, 1]);
   expect(controller.getRuntimes()[0]!.snapshot.configurationState).toBeUndefined();
+
+  // A turn may not go on with whoever takes the port.
+  const kill = vi.spyOn(Object.assign(agents[1]!, { bridgeGeneration: 8 }), 'forceKillTree');
+  await submit('first');
+  configuration.handleBridgeInvalidation({ generation: 8 });
+  expect(kill).toHaveBeenCalled();
 });

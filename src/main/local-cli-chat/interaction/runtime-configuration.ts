@@ -145,6 +145,8 @@ export class RuntimeConfiguration {
       link.bridgeLost = true;
       if (record.persistenceMode === 'persistent') record.setConfigurationState('restart_required');
       else showUnsendable(record, 'provider_unavailable');
+      // Anybody may take the port now: a turn that went on would show them the key and follow their answers.
+      if (record.turnRuns) void link.runtime.forceKillTree(link.runtime.runtimeInstanceId).catch(() => {});
       void this.applyNow(record);
     }
   }

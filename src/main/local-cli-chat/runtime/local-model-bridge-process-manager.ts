@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/disposables.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
@@ -31,6 +32,7 @@ interface Run {
   readonly program: StartedProgram;
   readonly generation: number;
   readonly baseUrl: string;
+  readonly secret: string;
   readonly ending: AbortController;
 }
 
@@ -96,7 +98,10 @@ export class LocalModelBridgeProcessManager implements LocalModelBridge {
     const { command, workingDirectory, environment = process.env } = this.#options;
     const [file, ...args] = command;
     const address = ['--host', '127.0.0.1', '--port', '0'];
-    const program = new StartedProgram(file, [...args, ...address], { cwd: workingDirectory, env: environment });
+    const secret = randomBytes(32).toString('base64url');
+    // Everybody on this computer can read arguments.
+    const env = { ...environment, VARLUNE_MODEL_BRIDGE_SECRET: secret };
+    const program = new StartedProgram(file, [...args, ...address], { cwd: workingDirectory, env });
     program.child.stderr.resume();
     const firstLine = Promise.withResolvers<string>();
     let run: Run | undefined;
@@ -122,7 +127,7 @@ export class LocalModelBridgeProcessManager implements LocalModelBridge {
       const baseUrl = addressIn(await this.#withinLimit(firstLine.promise));
       this.#assertWanted();
       if (lines > 1 || program.child.exitCode !== null) throw failure('bridge_unavailable');
-      run = { program, generation: ++this.#generation, baseUrl, ending: new AbortController() };
+      run = { program, generation: ++this.#generation, baseUrl, secret, ending: new AbortController() };
     } catch (error) {
       await program.kill().catch(() => {});
       throw error;
@@ -142,11 +147,11 @@ export class LocalModelBridgeProcessManager implements LocalModelBridge {
     });
   }
 
-  #bindingTo({ generation, baseUrl, ending: { signal } }: Run): LocalModelBridgeBinding {
+  #bindingTo({ generation, baseUrl, secret, ending: { signal } }: Run): LocalModelBridgeBinding {
     const assertCurrent = (): void => {
       if (signal.aborted) throw failure('bridge_unavailable');
     };
-    return Object.freeze({ generation, baseUrl, signal, assertCurrent });
+    return Object.freeze({ generation, baseUrl, secret, signal, assertCurrent });
   }
 
   #assertWanted(): void {

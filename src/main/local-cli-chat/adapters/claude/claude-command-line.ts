@@ -129,6 +129,7 @@ export function secretsOf({ credentialSnapshot, bridgeBinding }: Partial<ClaudeL
     credential.baseUrl,
     credential.vendorType === 'claude_code' ? credential.bridgeRoute?.upstreamEndpoint : undefined,
     bridgeBinding?.baseUrl,
+    bridgeBinding?.secret,
   ]);
   return (texts ?? []).filter((text) => text !== undefined);
 }

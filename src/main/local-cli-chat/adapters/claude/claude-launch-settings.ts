@@ -11,6 +11,8 @@ export interface ClaudeExecutionSelection {
 /** A local model bridge that runs now. */
 export interface ClaudeBridgeBinding {
   baseUrl: string;
+  /** The bridge answers nobody without it. */
+  secret: string;
   /** Fails when that bridge has ended meanwhile. */
   assertCurrent(): void;
 }
@@ -130,8 +132,9 @@ export function credentialVariables(
   if (bridgeRoute && !bridgeBinding) throw new Error('bridge_unavailable');
   if (bridgeBinding && !bridgeRoute) throw new Error('bridge_route_invalid');
   const variables = { ANTHROPIC_BASE_URL: bridgeBinding?.baseUrl ?? baseUrl, [authEnv]: apiKey };
-  if (!bridgeRoute) return variables;
+  if (!bridgeRoute || !bridgeBinding) return variables;
   const headers = {
+    'X-Varlune-Bridge-Secret': bridgeBinding.secret,
     'X-Varlune-Upstream-Endpoint': bridgeRoute.upstreamEndpoint,
     'X-Varlune-Upstream-Protocol': bridgeRoute.upstreamProtocol,
     ...bridgeDiagnosticHeaders,

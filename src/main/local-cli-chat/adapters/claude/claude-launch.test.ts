@@ -34,7 +34,7 @@ const snapshotOf = (credential: ClaudeCredential, maximumContextWindowTokens?: n
     capabilities: { maximumContextWindowTokens },
   });
 const selection = { model: 'm1', maximumContextWindowTokens: 200_000 };
-const bridgeBinding = { baseUrl: 'http://127.0.0.1:7', assertCurrent: () => {} };
+const bridgeBinding = { baseUrl: 'http://127.0.0.1:7', secret: 's1', assertCurrent: () => {} };
 
 const session: ClaudeArguments = { nativeSessionId: 'id', resume: false, ephemeral: false, permissionMode: 'ask' };
 
@@ -98,7 +98,7 @@ test('a provider behind the bridge is told to the bridge, and never reached with
   expect(build({ bridgeBinding, bridgeDiagnosticHeaders: { 'X-Session': 'id' } }).env).toMatchObject({
     ANTHROPIC_BASE_URL: bridgeBinding.baseUrl,
     ANTHROPIC_CUSTOM_HEADERS:
-      'X-Varlune-Upstream-Endpoint: http://127.0.0.1:9/v1/responses\n' +
+      'X-Varlune-Bridge-Secret: s1\nX-Varlune-Upstream-Endpoint: http://127.0.0.1:9/v1/responses\n' +
       'X-Varlune-Upstream-Protocol: openai_responses\nX-Session: id',
   });
   expect(() => build({})).toThrow('bridge_unavailable');
