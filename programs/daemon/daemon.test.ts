@@ -174,12 +174,16 @@ test('a support bundle holds the logs without their secrets and tells how far it
   expect(existsSync(file('diagnostics/support-input', requestId))).toBe(false);
 });
 
-test('a new machine token counts at once, and a shutdown leaves no files behind', async () => {
+test('a new machine token counts at once, only the host ends the daemon, and that leaves no files behind', async () => {
+  const scope = { kind: 'channel', channelId: randomUUID() };
+  writeFileSync(file('daemon/machine-token'), '');
+  expect((await ask('/desktop/workspaces/ensure', { scope }, { authorization: 'Bearer ' }))[0]).toBe(401);
   writeFileSync(file('daemon/machine-token'), 'machine-token-2');
   expect((await ask('/reload-token', {}, {}))[0]).toBe(200);
   expect((await ask('/diagnostics/support-bundle', {}))[0]).toBe(401);
+  expect((await ask('/shutdown', {}, {}))[0]).toBe(401);
   const ended = once(daemon, 'exit');
-  await ask('/shutdown', {}, {});
+  await ask('/shutdown', {}, { authorization: 'Bearer machine-token-2' });
   await ended;
   expect(existsSync(file('daemon/pid')) || existsSync(file('daemon/port'))).toBe(false);
 });

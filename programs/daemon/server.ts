@@ -33,7 +33,7 @@ const failed = (errorCode: string): Answer => ({ body: { status: 'failed', error
 export function createDaemonServer(parts: DaemonParts): Server {
   const { attachments, supportBundles, workspaces, log } = parts;
 
-  /** Everybody on this computer may ask these; they give and take nothing. */
+  /** Everybody on this computer may ask these; they give and take nothing. Without a token nobody could end it. */
   const openRoutes: Record<string, () => Answer> = {
     'GET /health': () => ({ body: parts.health() }),
     'POST /reload-token': () => {
@@ -92,9 +92,12 @@ export function createDaemonServer(parts: DaemonParts): Server {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost');
     const route = `${request.method} ${pathname}`;
     if (!isLocalCaller(request)) return refused(403, 'forbidden');
+    const token = parts.readToken();
+    const isHost = token !== '' && isAuthorized(request, token);
+    const isOpen = route !== 'POST /shutdown' || token === '';
     const open = openRoutes[route];
-    if (open) return open();
-    if (!isAuthorized(request, parts.readToken())) return refused(401, 'unauthorized');
+    if (open && (isHost || isOpen)) return open();
+    if (!isHost) return refused(401, 'unauthorized');
     const bundle = request.method === 'GET' && PROGRESS_PATH.exec(pathname)?.[1];
     if (bundle) {
       const progress = supportBundles.progress(decodeURIComponent(bundle), Number(searchParams.get('cursor')) || 0);
@@ -120,10 +123,9 @@ export function createDaemonServer(parts: DaemonParts): Server {
   });
 }
 
-/** Before the machine is enrolled there is no token, and nothing to protect. */
 function isAuthorized({ headers }: IncomingMessage, token: string): boolean {
   const digest = (text: string): Buffer => createHash('sha256').update(text).digest();
-  return token === '' || timingSafeEqual(digest(headers.authorization ?? ''), digest(`Bearer ${token}`));
+  return timingSafeEqual(digest(headers.authorization ?? ''), digest(`Bearer ${token}`));
 }
 
 async function readJson(request: IncomingMessage): Promise<unknown> {

@@ -175,7 +175,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     version,
     locale,
     diagnostics,
-    ask: askDaemon,
+    ...daemonLink,
     reachDaemon: () => daemon.reach(),
     onProgress: (event) => void mainWindow.push(channelOf('desktop', 'onSupportBundleProgress'), event),
   });

@@ -358,7 +358,8 @@ export class DaemonManager {
     // The list of processes is not to be had everywhere.
     const isRunning = async (): Promise<boolean> => (await this.#isOwn(pid)) || isAnswering();
     const isConfirmed = this.#status.port !== undefined || (await isAnswering());
-    const shutDown = isConfirmed ? (): void => void askDaemon({ port }, '/shutdown', { body: {} }) : undefined;
+    const address = { port, token: this.files.machineToken };
+    const shutDown = isConfirmed ? (): void => void askDaemon(address, '/shutdown', { body: {} }) : undefined;
     const hasEnded = child
       ? // On Windows a signal is no request but the end.
         await stopProcessTree(child, { ...stopLimits, gentle: process.platform === 'win32' ? shutDown : undefined })

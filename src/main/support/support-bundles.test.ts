@@ -42,6 +42,7 @@ function create(id = requestId, reachDaemon = async () => ({ port: 1 })) {
     },
     ask,
     reachDaemon,
+    address: () => ({ port: 1 }),
     onProgress: (event) => void events.push(event),
     clock,
   });

@@ -20,6 +20,8 @@ export interface SupportBundlesOptions {
   readonly ask: AskDaemon;
   /** Where the daemon answers, which is started for it. */
   reachDaemon(): Promise<DaemonAddress>;
+  /** Where it answers now: anybody may take the port of a daemon that has ended. */
+  address(): DaemonAddress;
   onProgress(event: SupportBundleProgressEvent): void;
   readonly clock?: Clock;
 }
@@ -64,7 +66,7 @@ export class SupportBundles {
       await diagnostics.snapshotSupportLogs(join(input, 'local-cli'));
       const address = await reachDaemon();
       const acceptance = await this.#ask(address, requestId);
-      if (acceptance.accepted) void this.#followProgress(address, requestId);
+      if (acceptance.accepted) void this.#followProgress(requestId);
       else await removeInput();
       return acceptance;
     } catch (error) {
@@ -90,14 +92,14 @@ export class SupportBundles {
   }
 
   /** Ends with the bundle, or after ten minutes. An answer that is missing or out of form is asked for again. */
-  async #followProgress(address: DaemonAddress, requestId: string): Promise<void> {
-    const { ask, onProgress } = this.#options;
+  async #followProgress(requestId: string): Promise<void> {
+    const { ask, address, onProgress } = this.#options;
     const end = this.#clock.now() + PROGRESS_LIMIT_MS;
     let cursor = 0;
     while (this.#clock.now() < end) {
       await delay(POLL_MS, this.#clock);
       const progress = progressIn(
-        await ask(address, `/diagnostics/support-bundle/${encodeURIComponent(requestId)}/progress?cursor=${cursor}`),
+        await ask(address(), `/diagnostics/support-bundle/${encodeURIComponent(requestId)}/progress?cursor=${cursor}`),
         requestId,
         cursor,
       );

@@ -170,6 +170,7 @@ it('reaches other providers through the model bridge, as long as that runs', asy
     ensureRunning: async () => ({
       generation: 7,
       baseUrl: 'http://127.0.0.1:8',
+      secret: 's1',
       signal: new AbortController().signal,
       assertCurrent() {
         if (++checks > checksPassed) throw new Error('bridge_unavailable');
