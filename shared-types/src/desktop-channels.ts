@@ -5,6 +5,7 @@
 import { unchecked } from './catalogue.ts';
 import type { Family, Operation, Stream } from './catalogue.ts';
 import {
+  BRIDGE_DETAIL_MAXIMUM,
   booleanValue,
   defineCodec,
   identifierMatching,
@@ -252,4 +253,12 @@ export const checkoutChannels = {
 export const secureStorageChannels = {
   encrypt: request(text, unchecked<records.SecretTextResult>(), { toStranger: { status: 'unavailable' } }),
   decrypt: request(text, unchecked<records.SecretTextResult>(), { toStranger: { status: 'unavailable' } }),
+} satisfies Family;
+
+/** What the user has typed and neither sent nor saved, as one text for each account; the empty text removes it. */
+export const keptTextChannels = {
+  read: request(text, unchecked<string | null>(), { toStranger: null }),
+  write: request(defineCodec(record({ accountId: textValue(), text: textValue(BRIDGE_DETAIL_MAXIMUM) })), nothing, {
+    toStranger: undefined,
+  }),
 } satisfies Family;

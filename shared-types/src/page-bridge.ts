@@ -1,6 +1,6 @@
 /** The objects that the bridge places in every page of the program, as the pages see them. */
 import type { InputOf, PayloadOf, ResultOf, Stream } from './catalogue.ts';
-import type { checkoutChannels, DesktopChannels, secureStorageChannels } from './desktop-channels.ts';
+import type { checkoutChannels, DesktopChannels, keptTextChannels, secureStorageChannels } from './desktop-channels.ts';
 import type { OAuthResult } from './desktop-records.ts';
 import type { DesktopWorkspaceScope } from './desktop-results.ts';
 import type {
@@ -117,6 +117,7 @@ export interface Varlune {
   readonly localPlugins: LocalPluginsBridge;
   readonly remoteAccess: RemoteAccessBridge;
   readonly secureStorage: BridgeOf<typeof secureStorageChannels>;
+  readonly keptText: BridgeOf<typeof keptTextChannels>;
 }
 
 export interface PageBridge {

@@ -8,6 +8,7 @@ import {
   checkoutChannels,
   desktopChannels,
   oauthChannels,
+  keptTextChannels,
   secureStorageChannels,
 } from '#shared-types/desktop-channels.ts';
 import product from '../../package.json' with { type: 'json' };
@@ -30,6 +31,7 @@ import { PageChannels } from './page-channels.ts';
 import { PageServer, RESOURCE_SCHEME } from './page-server.ts';
 import { createProvisioning, type ProvisioningOptions } from './provisioning/index.ts';
 import type { Publish } from './provisioning/ports.ts';
+import { createKeptText } from './kept-text.ts';
 import { createSecretOperations } from './secret-operations.ts';
 import { BrowserReturns } from './sign-in/index.ts';
 import { SupportBundles } from './support/support-bundles.ts';
@@ -248,6 +250,8 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     createSecretOperations(secrets),
     mainWindow.isSender,
   );
+  const keptText = createKeptText(join(folders.userData, 'kept-text'));
+  serveDesktopFamily(channels, 'keptText', keptTextChannels, keptText, mainWindow.isSender);
 
   const desktop: Desktop = {
     pagesOrigin: PAGES_ORIGIN,

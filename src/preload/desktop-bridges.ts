@@ -2,6 +2,7 @@
 import {
   checkoutChannels,
   desktopChannels,
+  keptTextChannels,
   oauthChannels,
   secureStorageChannels,
 } from '#shared-types/desktop-channels.ts';
@@ -24,7 +25,9 @@ export function createDesktopApi(host: HostChannel): DesktopApi {
   } satisfies DesktopApi);
 }
 
-export function createSignInBridges(host: HostChannel): Pick<Varlune, 'oauth' | 'checkout' | 'secureStorage'> {
+export function createSignInBridges(
+  host: HostChannel,
+): Pick<Varlune, 'oauth' | 'checkout' | 'secureStorage' | 'keptText'> {
   const oauth = createFamilyBridge(host, 'oauth', oauthChannels, sameNames(oauthChannels));
   return {
     oauth: Object.freeze({
@@ -33,6 +36,7 @@ export function createSignInBridges(host: HostChannel): Pick<Varlune, 'oauth' | 
     } satisfies Varlune['oauth']),
     checkout: createFamilyBridge(host, 'checkout', checkoutChannels, sameNames(checkoutChannels)),
     secureStorage: createFamilyBridge(host, 'secureStorage', secureStorageChannels, sameNames(secureStorageChannels)),
+    keptText: createFamilyBridge(host, 'keptText', keptTextChannels, sameNames(keptTextChannels)),
   };
 }
 

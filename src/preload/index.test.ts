@@ -68,6 +68,7 @@ it('places everything in the page, where no script can change it', () => {
     ['localPlugins', 7],
     ['remoteAccess', 6],
     ['secureStorage', 2],
+    ['keptText', 2],
   ]);
   const objects = [page.desktopApi, page.varlune, ...Object.values(page.varlune)];
   expect(objects.every(Object.isFrozen)).toBe(true);

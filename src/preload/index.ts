@@ -14,7 +14,7 @@ import { createLocalCliChatBridge } from './local-cli-chat-bridge.ts';
 export function start(line: PageLine): void {
   const host = createHostChannel(line);
   const desktopApi = createDesktopApi(host);
-  const { oauth, checkout, secureStorage } = createSignInBridges(host);
+  const { oauth, checkout, secureStorage, keptText } = createSignInBridges(host);
   const bridge: PageBridge = {
     desktopApi,
     stopDaemon: desktopApi.daemonStop,
@@ -34,6 +34,7 @@ export function start(line: PageLine): void {
       localPlugins: createLocalPluginsBridge(host),
       remoteAccess: createRemoteAccessBridge(host),
       secureStorage,
+      keptText,
     }),
   };
 

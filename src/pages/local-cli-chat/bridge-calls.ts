@@ -37,12 +37,21 @@ export interface ModelCatalogSource {
   ): Promise<boolean>;
 }
 
+/** Texts by their address, which outlive the page. */
+export interface KeptText {
+  readonly texts: ReadonlyMap<string, string>;
+  /** Rises when those of an earlier page are here. */
+  readonly readings: number;
+  keep(address: string, text: string): void;
+}
+
 export interface ChatPorts {
   /** Looked up anew for every call. */
   getBridge(): { readonly supported: boolean; readonly api: LocalCliChatBridge };
   readonly signIn: SignIn;
   readonly catalog: ModelCatalogSource;
   readonly clock: Clock;
+  readonly kept: KeptText;
   /** Runs a task once with the next frame. */
   createFrames(task: () => void): { request(): void };
 }

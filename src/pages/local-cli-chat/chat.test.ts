@@ -100,7 +100,7 @@ describe('sending', () => {
   });
 
   test.for([
-    ['is cancelled leaves', 'cancelled', '', []],
+    ['is cancelled returns', 'cancelled', 'second', []],
     ['is taken out without a word leaves', undefined, '', []],
     ['fails returns', 'failed', 'second', [{ error: { code: 'input_delivery_failed' } }]],
   ] as const)('a queued message that %s while the turn goes on', async ([, status, written, shown]) => {
@@ -135,14 +135,14 @@ describe('sending', () => {
     }
   });
 
-  test('equal messages that one stop has ended keep a place each', async () => {
+  test('equal messages that ended with their agent keep a place each', async () => {
     const host = new FakeHost();
     const session = host.addSession('stopped');
     const { chat, shownTexts } = await open(host);
     await chat.selectSession({ session: session.ref });
     const now = new Date().toISOString();
     for (const id of ['1', '2', '3']) {
-      const turn = { turnId: `input:${id}`, status: 'cancelled' as const, startedAt: now, completedAt: now };
+      const turn = { turnId: `input:${id}`, status: 'failed' as const, startedAt: now, completedAt: now };
       const message = { itemId: `user:${id}`, turnId: turn.turnId, status: 'completed' as const, parts: text('yes') };
       session.turns.push({ ...turn, itemsView: 'full', items: [{ ...message, type: 'user_message' }] });
       host.publish(session);

@@ -16,7 +16,8 @@ import { createComposer } from './composer.ts';
 import { createConversations, mayHaveArrived, type Conversation, type Message } from './conversations.ts';
 import { createExecutionSelections } from './execution-selections.ts';
 import { createHistories } from './histories.ts';
-import { sameSession } from './keys.ts';
+import { keepConversations } from './kept-conversations.ts';
+import { sameSession, sessionKeyOf } from './keys.ts';
 import { createLifecycle } from './lifecycle.ts';
 import { createMirror, runtimeOf, type RuntimeChange } from './mirror.ts';
 import { createOperations } from './operations.ts';
@@ -28,6 +29,8 @@ import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
 import { isTurnOf, tellsOf } from './timeline.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
+
+const inputDeliveryFailed = errorResult('input_delivery_failed').error;
 
 export function createAccountChat(ports: ChatPorts) {
   const scope = effectScope(true);
@@ -89,6 +92,13 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
   });
   const { shown } = conversations;
+  keepConversations({
+    kept: ports.kept,
+    conversations,
+    snapshot: mirror.snapshot,
+    isTemporary: (session) =>
+      (runtimeNow(session) ?? lists.entries.value.get(sessionKeyOf(session)))?.persistenceMode === 'ephemeral',
+  });
   const activeSession = computed(() => shown.value.session.value);
   const composer = createComposer({
     calls,
@@ -105,6 +115,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     unread,
     forget,
     forgetDraft: conversations.giveUp,
+    stopSending: conversations.stop,
     prepareToOpen() {
       const before = shown.value;
       return async (session) =>
@@ -130,7 +141,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       histories.outdate();
       // The agents have ended with the former sign-in, and their queues with them.
       for (const message of [...conversations.messages.value.values()].toReversed()) {
-        if (message.outcome === 'arrived') conversations.takeBack(message);
+        if (message.outcome === 'arrived') conversations.takeBack(message, inputDeliveryFailed);
       }
       conversations.renewResources();
       // The host has forgotten what is open; the user has not left it.
@@ -185,13 +196,12 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     mirror.receive(event);
   }
 
-  /** Beside a running turn the host keeps no trace of a message that fails in the queue. */
-  function noteSettled({ operationId, session, status, error }: UnifiedEventOf<'input.settled'>): void {
+  /** The message left the queue without a turn: after a stop, with the agent, or because it was refused. */
+  function noteSettled({ operationId, session, parts, status, ...event }: UnifiedEventOf<'input.settled'>): void {
+    const error = event.error ?? (status === 'failed' ? inputDeliveryFailed : undefined);
     const message = conversations.messages.value.get(operationId);
-    const isRunning = runtimeNow(session)?.currentTurn?.status === 'running';
-    if (message?.outcome !== 'arrived') return;
-    if (status === 'cancelled') conversations.drop(message);
-    else if (isRunning) conversations.takeBack(message, error);
+    if (!message) conversations.takeBackUnknown(session, operationId, parts, error);
+    else if (message.outcome === 'arrived') conversations.takeBack(message, error);
   }
 
   /** No event tells of a cancelled queue: its messages are gone from it, and no turn has come of them. */

@@ -1,6 +1,7 @@
 /** What may happen to an unsent message. Every function answers a new editor. */
 import type {
   ComposerCommand,
+  MessagePart,
   ResourceDescriptor,
   UnifiedError,
   VendorCapabilities,
@@ -113,6 +114,23 @@ export function restoreComposerContent(unsent: ComposerEditor, current: Composer
     resources: mergeResources(unsent.resources, current.resources),
   };
   return withError(content, errorCode, error);
+}
+
+/** What the host has of a message. */
+export const contentOf = (parts: readonly MessagePart[]): ComposerEditor => ({
+  text: parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n'),
+  pendingFiles: [],
+  resources: parts.flatMap((part) => (part.type === 'resource' ? [part.resource] : [])),
+});
+
+/** Parts a text that still begins with these, each a paragraph of its own. */
+export function partedAfter(
+  editor: ComposerEditor,
+  texts: readonly string[],
+): { readonly before: string; readonly rest: ComposerEditor } {
+  const before = texts.filter((text) => text !== '').join('\n\n');
+  if (before === '' || !`${editor.text}\n\n`.startsWith(`${before}\n\n`)) return { before: '', rest: editor };
+  return { before, rest: { ...editor, text: editor.text.slice(before.length + 2) } };
 }
 
 /** Takes content out again that turned out to have arrived. */

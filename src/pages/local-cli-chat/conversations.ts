@@ -1,7 +1,8 @@
 /** The conversations of the page, the one on screen, and the messages under way. */
-import { computed, shallowRef, toValue, triggerRef, type ShallowRef } from 'vue';
+import { computed, shallowReactive, shallowRef, toValue, triggerRef, type ShallowRef } from 'vue';
 import type {
   DraftSession,
+  MessagePart,
   PersistenceMode,
   ResultEnvelope,
   SelectionChoice,
@@ -15,9 +16,12 @@ import { boundedWait } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import {
+  applyEditorText,
+  contentOf,
   isComposerCommandError,
   isEmptyEditor,
   markComposerCommandStale,
+  partedAfter,
   restoreComposerContent,
   withError,
   withoutContent,
@@ -67,6 +71,8 @@ export interface Message {
   outcome?: 'waiting' | 'arrived' | 'doubtful' | 'failed';
   /** The host had it and has given it up: older news of its queue no longer counts. */
   isGivenUp?: boolean;
+  /** Stop was pressed while it was on its way. */
+  isStopped?: boolean;
 }
 
 export const mayHaveArrived = ({ outcome }: Message): boolean => outcome !== 'failed' && outcome !== 'waiting';
@@ -103,7 +109,7 @@ export interface ConversationPorts {
 }
 
 export function createConversations({ calls, now, revision, answered, located, permissionMode }: ConversationPorts) {
-  const bySession = new Map<SessionKey, Conversation>();
+  const bySession = shallowReactive(new Map<SessionKey, Conversation>());
   const messages = shallowRef(new Map<string, Message>());
   const newChats: Record<PersistenceMode, ShallowRef<Conversation>> = {
     persistent: shallowRef(new Conversation('persistent')),
@@ -225,8 +231,16 @@ export function createConversations({ calls, now, revision, answered, located, p
       fail(message, prepared.error);
       return prepared;
     }
+    if (message.isStopped) {
+      takeBack(message);
+      return undefined;
+    }
     const reply = await inTime(deliver(calls, message));
     settle(message, reply);
+    if (message.isStopped && reply.ok && reply.data.status === 'accepted') {
+      const { session, turnId } = reply.data;
+      void calls.plain((api) => api.cancelTurn({ operationId: crypto.randomUUID(), session, turnId }));
+    }
     return reply;
   }
 
@@ -309,9 +323,42 @@ export function createConversations({ calls, now, revision, answered, located, p
     beginAnew(conversation);
   }
 
-  function takeBack(message: Message, error = errorResult('input_delivery_failed').error): void {
+  /** Behind what was taken back before, so that all of it keeps its order. Without an error the user has wanted it. */
+  function takeBack(message: Message, error?: UnifiedError): void {
+    const { editor } = message.conversation;
+    const earlier = messagesOf(message.conversation).filter(({ isGivenUp }) => isGivenUp);
     message.isGivenUp = true;
+    const { before, rest } = partedAfter(
+      editor.value,
+      earlier.map(({ content }) => content.text),
+    );
+    editor.value = rest;
     fail(message, error);
+    if (before !== '') editor.value = applyEditorText(editor.value, `${before}\n\n${editor.value.text}`);
+  }
+
+  /** A message that the page did not send itself, or no longer knows, returns like any other. */
+  function takeBackUnknown(
+    session: SessionRef,
+    operationId: string,
+    parts: readonly MessagePart[],
+    error?: UnifiedError,
+  ) {
+    const content = contentOf(parts);
+    if (isEmptyEditor(content)) return;
+    const conversation = ofSession(session);
+    const submission = { ...submissionOf(conversation, content), operationId };
+    const message: Message = { conversation, content, submission };
+    takeBack(message, error);
+    messages.value.set(operationId, message);
+    triggerRef(messages);
+  }
+
+  /** Nothing that was entered before leaves any more. */
+  function stop(session: SessionRef): void {
+    const conversation = ofSession(session);
+    recallWaiting(conversation);
+    for (const message of messagesOf(conversation)) message.isStopped = message.outcome === undefined;
   }
 
   /** What was written to follow a message does not leave without it. */
@@ -459,11 +506,14 @@ export function createConversations({ calls, now, revision, answered, located, p
     see,
     fail,
     takeBack,
+    takeBackUnknown,
+    stop,
     drop,
     beginNewChat,
     chooseWorkingDirectory,
     renewResources,
     begun,
+    all,
     find,
     giveUp,
     leaveTemporary,

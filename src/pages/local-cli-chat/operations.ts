@@ -20,6 +20,8 @@ export interface OperationsPorts {
   /** Deleted or ended. */
   forget(session: SessionRef): void;
   forgetDraft(draftId: string): void;
+  /** What has not reached the host yet stays here. */
+  stopSending(session: SessionRef): void;
   /** Opens the session unless the user has opened another one since; taken before the wait. */
   prepareToOpen(): (session: SessionRef) => Promise<VoidResult>;
 }
@@ -28,7 +30,15 @@ export interface OperationsPorts {
 const operation = () => ({ operationId: crypto.randomUUID() });
 const of = (session: SessionRef) => ({ ...operation(), session: toSessionRef(session) });
 
-export function createOperations({ calls, lists, unread, forget, forgetDraft, prepareToOpen }: OperationsPorts) {
+export function createOperations({
+  calls,
+  lists,
+  unread,
+  forget,
+  forgetDraft,
+  stopSending,
+  prepareToOpen,
+}: OperationsPorts) {
   const { plain } = calls;
 
   // ---- Sessions ----
@@ -168,7 +178,10 @@ export function createOperations({ calls, lists, unread, forget, forgetDraft, pr
 
     respondToInteraction: (session: SessionRef, interactionId: string, response: InteractionResponse) =>
       plain((api) => api.respondToInteractionRequest({ ...of(session), interactionId, response })),
-    cancelCurrentTurn: (session, turnId) => plain((api) => api.cancelTurn({ ...of(session), turnId })),
+    cancelCurrentTurn(session, turnId) {
+      stopSending(session);
+      return plain((api) => api.cancelTurn({ ...of(session), turnId }));
+    },
     continueSessionQueue: (session) => plain((api) => api.continueQueue(of(session))),
     cancelSessionQueue: (session) => plain((api) => api.cancelQueue(of(session))),
   } satisfies Partial<Refs<LocalCliChat>>;

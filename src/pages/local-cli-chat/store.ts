@@ -5,6 +5,7 @@ import { useAuthStore } from '#pages/auth/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { createFrameScheduler } from '#pages/kit/frame-scheduler.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
+import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { createAccountChat } from './chat.ts';
 import { modelCatalogSource } from './model-catalog-source.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
@@ -20,6 +21,7 @@ export const useLocalCliChatStore: () => LocalCliChat = defineStore('localCliCha
       signIn: useAuthStore(),
       catalog: modelCatalogSource,
       clock: systemClock,
+      kept: useKeptTextStore(),
       createFrames: (task) => createFrameScheduler(task, { latest: LATEST_FRAME_MS }),
     });
   const chat = shallowRef(open());

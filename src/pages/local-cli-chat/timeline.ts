@@ -14,7 +14,9 @@ export function createTimeline(
 ) {
   const currentTurn = computed(() => runtime.value?.currentTurn);
 
-  const activeTimelineTurns = computed<readonly UnifiedTurn[]>(() => history.value?.lastTurns(currentTurn.value) ?? []);
+  const activeTimelineTurns = computed<readonly UnifiedTurn[]>(() =>
+    (history.value?.lastTurns(currentTurn.value) ?? []).filter((turn) => !isReturned(turn)),
+  );
 
   /** The history may be ahead of the runtime, and tell behind its turn what the queue still holds. */
   const activeQueue = computed<readonly QueueItem[]>(() => {
@@ -36,6 +38,7 @@ export function createTimeline(
     const [turns, queue] = [activeTimelineTurns.value, runtime.value?.queue ?? []];
     const isTold = (message: Message): boolean => {
       const { submission } = message;
+      if (message.outcome === 'failed' && !submission.error) return true;
       if (queue.some(({ operationId }) => operationId === submission.operationId)) return true;
       return turns.some(
         (turn) => isSettledAs(turn, submission) || (mayHaveArrived(message) && tellsOf(turn, submission)),
@@ -66,6 +69,9 @@ export const isTurnOf = ({ turnId, items }: UnifiedTurn, { operationId, accepted
 /** The message never became a turn, and the conversation says so. */
 const isSettledAs = ({ turnId }: UnifiedTurn, { operationId }: OptimisticSubmission): boolean =>
   turnId === `input:${operationId}`;
+
+/** A stop has ended it before any agent got it: its text is in the composer again. */
+const isReturned = ({ turnId, status }: UnifiedTurn): boolean => status === 'cancelled' && turnId.startsWith('input:');
 
 /** An agent's store numbers turns and messages anew; there the message is known by its time and text. */
 export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>

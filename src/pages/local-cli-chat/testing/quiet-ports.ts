@@ -22,5 +22,6 @@ export const quietPorts = (host: FakeHost, userId = 'user') =>
       synchronizeOfficialModelCatalog: async () => true,
     },
     clock: systemClock,
+    kept: { texts: new Map(), readings: 0, keep() {} },
     createFrames: (task) => ({ request: task }),
   }) satisfies ChatPorts;

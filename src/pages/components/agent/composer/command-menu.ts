@@ -18,7 +18,7 @@ export function useCommandMenu(newChatSelection: () => SelectionChoice | undefin
     get: () => !isDismissed.value && query.value !== undefined && chat.composerCommands.status !== 'idle',
     set: (open) => void (isDismissed.value = !open),
   });
-  const activeIndex = computed(() => chosenIndex.value ?? bestMatch(chat.composerCommands.items, query.value ?? ''));
+  const activeIndex = computed(() => chosenIndex.value ?? typedName(chat.composerCommands.items));
   const active = computed(() => (isOpen.value ? chat.composerCommands.items[activeIndex.value] : undefined));
 
   /** After every change of the text by the user. */
@@ -32,19 +32,20 @@ export function useCommandMenu(newChatSelection: () => SelectionChoice | undefin
   function move(key: string): boolean {
     const { length } = chat.composerCommands.items;
     const step = steps[key];
-    if (!active.value || (step === undefined && key !== 'Home' && key !== 'End')) return false;
+    if (!isOpen.value || length === 0 || (step === undefined && key !== 'Home' && key !== 'End')) return false;
     if (step === undefined) chosenIndex.value = key === 'Home' ? 0 : length - 1;
-    else chosenIndex.value = (activeIndex.value + step + length) % length;
+    else chosenIndex.value = (Math.max(activeIndex.value, step < 0 ? 0 : -1) + step + length) % length;
     return true;
   }
 
-  return reactive({ id, isOpen, activeIndex, active, follow, move });
-}
+  /** A message may speak of paths and mention what a command is about: only a whole name counts behind other words. */
+  function typedName(commands: readonly ComposerCommand[]): number {
+    const names = commands.map(({ label }) => label.replace(/^[/$]+/, '').toLowerCase());
+    const wanted = query.value?.toLowerCase() ?? '';
+    const exact = names.indexOf(wanted);
+    const isAlone = partsOf(chat.activeEditor).written === `/${query.value}`;
+    return exact < 0 && isAlone ? names.findIndex((name) => name.startsWith(wanted)) : exact;
+  }
 
-/** Descriptions are searched too: who types the whole name of a command does not mean the one that mentions it. */
-function bestMatch(commands: readonly ComposerCommand[], query: string): number {
-  const names = commands.map(({ label }) => label.replace(/^[/$]+/, '').toLowerCase());
-  const wanted = query.toLowerCase();
-  const exact = names.indexOf(wanted);
-  return Math.max(exact < 0 ? names.findIndex((name) => name.startsWith(wanted)) : exact, 0);
+  return reactive({ id, isOpen, activeIndex, active, follow, move });
 }

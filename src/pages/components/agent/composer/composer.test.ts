@@ -103,6 +103,14 @@ describe('writing', () => {
     expect(chat.activeEditor.text).toBe('/context ');
   });
 
+  it('sends a question that ends in a path, although a command mentions the word', async () => {
+    const { host, write, press, arrived } = await openComposer();
+    host.answers.listComposerCommands = () => succeeded([command('deploy'), command('api-docs')]);
+    await write('why is it slow at /api');
+    await press('Enter');
+    expect(arrived()).toEqual(['why is it slow at /api']);
+  });
+
   it.each(['list files in src/', 'look at https://example.com/re'])(
     'sends a text that ends in a path: %s',
     async (text) => {

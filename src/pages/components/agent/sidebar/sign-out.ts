@@ -1,6 +1,7 @@
 import { useAuthStore } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
+import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 export async function confirmSignOut(): Promise<void> {
@@ -12,6 +13,7 @@ export async function confirmSignOut(): Promise<void> {
     async onConfirm() {
       try {
         await useAccountSelfServiceStore().backendLogout();
+        useKeptTextStore().forget();
         await useAuthStore().logout();
         uiToast.success(translate('profile.logoutSuccess'));
       } catch (error) {

@@ -1,0 +1,88 @@
+/** What is written in the composers, and what waits to be sent, outlives the page. */
+import { computed, shallowReactive, watch, type Ref } from 'vue';
+import type { SessionRef, VendorType, WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
+import type { KeptText } from './bridge-calls.ts';
+import { applyEditorText, contentOf } from './composer-editor.ts';
+import type { Conversation, Conversations } from './conversations.ts';
+import { sessionKeyOf } from './keys.ts';
+import { runtimeOf } from './mirror.ts';
+
+export interface KeptConversationsPorts {
+  readonly kept: KeptText;
+  readonly conversations: Conversations;
+  readonly snapshot: Readonly<Ref<WorkspaceSnapshot | null>>;
+  isTemporary(session: SessionRef): boolean;
+}
+
+const WRITTEN = 'chat:';
+const WAITING = 'chat-waiting:';
+
+export function keepConversations({ kept, conversations, snapshot, isTemporary }: KeptConversationsPorts): void {
+  /** What waited when the former page ended, until it is known whether the host still has it. */
+  const left = shallowReactive(new Map<Conversation, string>());
+
+  const texts = computed(() => {
+    const found = new Map<string, string>();
+    const add = (address: string, text: string): void => void found.set(address, joined(found.get(address), text));
+    for (const conversation of conversations.all()) {
+      const session = conversation.session.value;
+      if (conversation.persistenceMode === 'ephemeral' || (session && isTemporary(session))) continue;
+      const place = session ? sessionKeyOf(session) : 'new';
+      add(WRITTEN + place, conversation.editor.value.text);
+      add(WAITING + place, joined(left.get(conversation), ...waitingTexts(conversation)));
+    }
+    return found;
+  });
+  watch(texts, (now, before) => {
+    for (const address of before.keys()) if (!now.has(address)) kept.keep(address, '');
+    for (const [address, text] of now) kept.keep(address, text);
+  });
+
+  /** The page knows a message first, and the host's queue knows it after a reload too. */
+  function waitingTexts(conversation: Conversation): Iterable<string> {
+    const queue = runtimeOf(snapshot.value, conversation.session.value)?.queue ?? [];
+    const waiting = new Map(queue.map(({ operationId, parts }) => [operationId, contentOf(parts).text]));
+    for (const { submission, outcome } of conversations.messagesOf(conversation)) {
+      if (outcome !== 'failed') waiting.set(submission.operationId, submission.text);
+    }
+    return waiting.values();
+  }
+
+  function conversationAt(place: string): Conversation {
+    const [vendorType, nativeSessionId] = place.split(/:(.*)/) as [VendorType, string | undefined];
+    return nativeSessionId
+      ? conversations.ofSession({ vendorType, nativeSessionId })
+      : conversations.newChats.persistent.value;
+  }
+
+  const write = ({ editor }: Conversation, text: string): void =>
+    void (editor.value = applyEditorText(editor.value, text));
+
+  function readAgain(): void {
+    for (const [address, text] of [...kept.texts]) {
+      if (address.startsWith(WRITTEN)) write(conversationAt(address.slice(WRITTEN.length)), text);
+      if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), text);
+    }
+  }
+  watch(
+    () => kept.readings,
+    (count) => count > 0 && readAgain(),
+    { immediate: true, flush: 'sync' },
+  );
+
+  /** A host that still has the session has its queue too. */
+  function giveBack(): void {
+    for (const [conversation, text] of left) {
+      const isWithHost = runtimeOf(snapshot.value, conversation.session.value) !== undefined;
+      if (!isWithHost) write(conversation, joined(text, conversation.editor.value.text));
+    }
+    left.clear();
+  }
+  watch(
+    () => snapshot.value !== null && left.size > 0,
+    (isDue) => isDue && giveBack(),
+    { immediate: true },
+  );
+}
+
+const joined = (...texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
