@@ -110,17 +110,14 @@ async function queueStopAndGoOn(): Promise<void> {
   await workbench.send('say: The third.');
   await workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 2' }).waitFor();
   await desk.page.getByRole('button', { name: 'Stop current turn' }).click();
-  await workbench.turns.getByText('Cancelled').nth(2).waitFor();
+  await workbench.turns.last().getByText('Cancelled').waitFor();
+  await expect.poll(() => workbench.composer.inputValue()).toBe('say: The second.\n\nsay: The third.');
 
   await workbench.send('slow: 10');
   await workbench.send('say: The next one.');
   await workbench.waitForAnswer('The next one.');
-  const lastTurns = (await workbench.turns.allTextContents()).slice(-5);
-  expect(lastTurns).toEqual(
-    [/word5.*Cancelled/s, /The second.*Cancelled/s, /The third.*Cancelled/s, /word10/, /The next one/].map((text) =>
-      expect.stringMatching(text),
-    ),
-  );
+  const lastTurns = (await workbench.turns.allTextContents()).slice(-3);
+  expect(lastTurns).toEqual([/word5.*Cancelled/s, /word10/, /The next one/].map((text) => expect.stringMatching(text)));
 }
 
 async function quitInMidTurnAndGoOn(session: string, earlier: string[]): Promise<void> {

@@ -118,6 +118,50 @@ describe('sending', () => {
     expect([chat.activeEditor.value.text, chat.activeSubmissions.value]).toMatchObject([written, shown]);
   });
 
+  test('one stop gives back all that waits, in its order, and ends what was on its way', async () => {
+    const { host, chat, shownTexts } = await open();
+    const send = (words: string) => {
+      chat.updateText(words);
+      return chat.send({ selection });
+    };
+    for (const words of ['first', 'second', 'third']) await send(words);
+    const answer = later<Awaited<ReturnType<typeof host.bridge.submitMessage>>>();
+    host.answers.submitMessage = () => answer.promise;
+    const underWay = send('fourth');
+    void send('fifth');
+    await settled();
+    chat.updateText('sixth');
+
+    const session = host.sessions[0]!;
+    const stopped: string[] = [];
+    host.answers.cancelTurn = ({ turnId }) => {
+      stopped.push(turnId);
+      return succeeded(undefined);
+    };
+    void chat.cancelCurrentTurn(session.ref, 'running');
+    const waiting = session.queue.splice(0);
+    host.finish(session, 'cancelled');
+    for (const { operationId, parts } of waiting) {
+      const item = {
+        itemId: `user:${operationId}`,
+        turnId: `input:${operationId}`,
+        status: 'completed' as const,
+        parts,
+      };
+      const { turnId } = item;
+      const items = [{ ...item, type: 'user_message' as const }];
+      session.turns.push({ turnId, status: 'cancelled', itemsView: 'full', items });
+      host.publish(session);
+      const place = { session: session.ref, runtimeInstanceId: 'runtime', sequence: 1 };
+      host.emit({ type: 'input.settled', ...place, operationId, parts, status: 'cancelled' });
+    }
+    answer.resolve(succeeded({ status: 'accepted', session: session.ref, turnId: 'late' }));
+    await underWay;
+    expect(chat.activeEditor.value.text).toBe('second\n\nthird\n\nfifth\n\nsixth');
+    expect(shownTexts()).toEqual(['first']);
+    expect(stopped).toEqual(['running', 'late']);
+  });
+
   test('the same words sent several times are shown as often', async () => {
     const { host, chat, shownTexts } = await open();
     let now = Date.now();

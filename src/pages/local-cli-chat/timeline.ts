@@ -5,7 +5,7 @@ import { mayHaveArrived, type Message } from './conversations.ts';
 import type { History } from './history.ts';
 import type { OptimisticSubmission } from './records.ts';
 import { userMessagesOf, userTextOf } from './turn-content.ts';
-import { isKnownAs } from './turn-matching.ts';
+import { isKnownAs, isUnsent } from './turn-matching.ts';
 
 export function createTimeline(
   runtime: Readonly<Ref<RuntimeSnapshot | undefined>>,
@@ -64,14 +64,14 @@ type Sent = Pick<OptimisticSubmission, 'operationId' | 'acceptedTurnId' | 'text'
 
 /** The turn is what came of the message. */
 export const isTurnOf = ({ turnId, items }: UnifiedTurn, { operationId, acceptedTurnId }: Sent): boolean =>
-  turnId === acceptedTurnId || items.some(({ itemId }) => itemId === `user:${operationId}`);
+  turnId === acceptedTurnId || (!isUnsent(turnId) && items.some(({ itemId }) => itemId === `user:${operationId}`));
 
 /** The message never became a turn, and the conversation says so. */
 const isSettledAs = ({ turnId }: UnifiedTurn, { operationId }: OptimisticSubmission): boolean =>
   turnId === `input:${operationId}`;
 
 /** A stop has ended it before any agent got it: its text is in the composer again. */
-const isReturned = ({ turnId, status }: UnifiedTurn): boolean => status === 'cancelled' && turnId.startsWith('input:');
+const isReturned = ({ turnId, status }: UnifiedTurn): boolean => status === 'cancelled' && isUnsent(turnId);
 
 /** An agent's store numbers turns and messages anew; there the message is known by its time and text. */
 export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>

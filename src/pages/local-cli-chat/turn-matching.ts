@@ -214,10 +214,10 @@ const areWithinWindow = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
 
 /** One had ended before the other began, however alike they are. */
 const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  precedes(a, b) || precedes(b, a) || (isUnsent(a) && isUnsent(b) && a.turnId !== b.turnId);
+  precedes(a, b) || precedes(b, a) || (isUnsent(a.turnId) && isUnsent(b.turnId) && a.turnId !== b.turnId);
 
 /** Stands for a message that no agent got. One stop ends many of them at the same time. */
-const isUnsent = ({ turnId }: UnifiedTurn): boolean => turnId.startsWith('input:');
+export const isUnsent = (turnId: string): boolean => turnId.startsWith('input:');
 
 /** A queued turn may begin in the millisecond in which the one before it ends. */
 function precedes(a: UnifiedTurn, b: UnifiedTurn): boolean {
