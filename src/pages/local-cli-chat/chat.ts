@@ -140,7 +140,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     signedInAnew() {
       histories.outdate();
       // The agents have ended with the former sign-in, and their queues with them.
-      for (const message of [...conversations.messages.value.values()].toReversed()) {
+      for (const message of conversations.messages.value.values()) {
         if (message.outcome === 'arrived') conversations.takeBack(message, inputDeliveryFailed);
       }
       conversations.renewResources();

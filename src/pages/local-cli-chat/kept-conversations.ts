@@ -59,7 +59,7 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
     void (editor.value = applyEditorText(editor.value, text));
 
   function readAgain(): void {
-    for (const [address, text] of [...kept.texts]) {
+    for (const [address, text] of kept.texts) {
       if (address.startsWith(WRITTEN)) write(conversationAt(address.slice(WRITTEN.length)), text);
       if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), text);
     }
