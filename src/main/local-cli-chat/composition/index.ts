@@ -30,7 +30,8 @@ import { SessionExecutionController } from '../interaction/session-execution-con
 import { createCapabilityOperations, createSessionFeatures } from '../interaction/session-features.ts';
 import { SessionMcpPreferencesStorage } from '../interaction/session-mcp-preferences-storage.ts';
 import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
-import { startConnectors } from '../connectors/index.ts';
+import { type Connectors, startConnectors } from '../connectors/index.ts';
+import { startLocalPlugins } from '../local-plugins/index.ts';
 import { createPageOriginMatcher } from '../ipc/sender-validation.ts';
 import { LocalCliChatHost } from '../LocalCliChatHost.ts';
 import {
@@ -120,12 +121,19 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     getAuthentication: currentAccountContext,
   });
   account.onEnd(() => subscription.clear());
-  const connectors = await startConnectors({
+  const plugins = await startLocalPlugins({
+    desktop,
+    surface: host.surface,
+    currentAccountContext,
+    refreshRuntime: (refresh) => connectors.refreshRuntime(refresh),
+  });
+  account.onEnd(() => plugins.clearAccountScope());
+  const connectors: Connectors = await startConnectors({
     desktop,
     surface: host.surface,
     currentAccountContext,
     credentials: subscription,
-    getPluginContributions: async () => [],
+    getPluginContributions: (accountId) => plugins.getContributions(accountId),
     materialize: (image) => withOwner((owner) => resources.createInlineMediaMaterializer(owner)(image)),
     wrapperScript: join(PROGRAMS, 'mcp-stdio-wrapper/main.ts'),
     agents: () => execution.configuration,
