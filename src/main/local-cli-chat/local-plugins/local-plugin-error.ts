@@ -1,5 +1,10 @@
 import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
-import type { LocalPluginErrorCode, LocalPluginErrorInfo } from '#shared-types/local-plugins.ts';
+import {
+  type LocalPluginErrorCode,
+  localPluginErrorCodes,
+  type LocalPluginErrorInfo,
+} from '#shared-types/local-plugins.ts';
+import { errorMessage } from '../../kit/errors.ts';
 
 export class LocalPluginError extends LocalCliOperationError {
   readonly code: LocalPluginErrorCode;
@@ -19,5 +24,8 @@ export class LocalPluginError extends LocalCliOperationError {
 }
 
 /** What has no reason of its own gets that of the step in which it failed. */
-export const toLocalPluginError = (cause: unknown, code: LocalPluginErrorCode): LocalPluginError =>
-  cause instanceof LocalPluginError ? cause : new LocalPluginError(code, { cause });
+export function toLocalPluginError(cause: unknown, code: LocalPluginErrorCode): LocalPluginError {
+  if (cause instanceof LocalPluginError) return cause;
+  const own = localPluginErrorCodes.find((one) => one === errorMessage(cause));
+  return new LocalPluginError(own ?? code, { cause });
+}

@@ -1,0 +1,150 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { published } from '#dev/online-service/records/packages.ts';
+import { pluginServerKey } from '#main/local-cli-chat/connectors/runtime-servers.ts';
+import type { LocalPluginState } from '#shared-types/local-plugins.ts';
+import { Desk } from './desk.ts';
+import { serveOverHttp } from './mcp-server.ts';
+import { storeCodexSession } from './stored-codex-session.ts';
+
+/* A plugin of the service's catalog and both agents. Each test goes on where the one before has ended. */
+
+const PLUGIN = 'notes.words';
+const TOOL = `mcp__${pluginServerKey(PLUGIN)}__count_words`;
+
+let desk: Desk;
+let site: Awaited<ReturnType<typeof serveOverHttp>>;
+/** A tool call that lasts until the test ends it. */
+let errand: { begun: PromiseWithResolvers<void>; done: PromiseWithResolvers<string> };
+
+beforeAll(async () => {
+  site = await serveOverHttp({ errand: () => (errand.begun.resolve(), errand.done.promise) });
+  desk = await Desk.ready();
+});
+beforeEach(({ onTestFailed, task }) => {
+  errand = { begun: Promise.withResolvers(), done: Promise.withResolvers() };
+  onTestFailed(() => desk.tellFailure(task.name));
+});
+afterAll(async () => {
+  site?.stop();
+  await desk?.close();
+});
+
+type Action = 'install' | 'enable' | 'disable' | 'update' | 'uninstall';
+
+async function act(action: Action): Promise<LocalPluginState> {
+  const answer = await desk.page.evaluate(
+    ([pluginId, name]) => {
+      const { localPlugins } = window.varlune!;
+      const operation = { pluginId, operationId: crypto.randomUUID() };
+      if (name === 'enable' || name === 'disable') {
+        return localPlugins.setEnabled({ ...operation, enabled: name === 'enable' });
+      }
+      return localPlugins[name](operation);
+    },
+    [PLUGIN, action] as const,
+  );
+  if (answer.ok) return answer.data;
+  throw new Error(answer.error.message);
+}
+
+async function stateNow(): Promise<LocalPluginState | undefined> {
+  const answer = await desk.page.evaluate(() => window.varlune!.localPlugins.listStates());
+  return answer.ok ? answer.data.find(({ pluginId }) => pluginId === PLUGIN) : undefined;
+}
+
+/** A server of the user's own, for whose tool an agent has to wait. */
+const addErrand = () =>
+  desk.page.evaluate(async (url) => {
+    const { connectors } = window.varlune!;
+    const imported = await connectors.importCustom({ servers: [{ transport: 'http', name: 'site', url }] });
+    const id = imported.ok ? imported.data.customs[0]!.id : '';
+    await connectors.setCustomEnabled({ id, enabled: true });
+  }, site.url);
+
+/** What the model was told last: the tools that it has, and what they have answered. */
+const lastQuestion = (): string =>
+  JSON.stringify(desk.surroundings.models.requests.findLast(({ body }) => Object(body).tools?.length)?.body);
+
+async function allowEverything(): Promise<void> {
+  const mode = desk.page.getByRole('button', { name: 'Select permission mode' });
+  await mode.click();
+  await desk.page.getByRole('menuitemradio', { name: 'Full access' }).click();
+  await mode.getByText('Full access').waitFor();
+}
+
+async function duringTurn(work: () => Promise<void>): Promise<void> {
+  await desk.workbench.send('tool: mcp__site__errand', 'say: The errand is over.');
+  await errand.begun.promise;
+  await work();
+  await desk.workbench.waitForAnswer('The errand is over.');
+}
+
+test('Claude Code uses an installed plugin, also after an update that came during a turn', async () => {
+  const { workbench } = desk;
+  await addErrand();
+  await allowEverything();
+  expect(await act('install')).toMatchObject({
+    displayName: 'Words',
+    installStatus: 'installed',
+    currentVersion: '1.0.0',
+  });
+  expect(await act('enable')).toMatchObject({ effectiveContribution: 'ready', operation: { status: 'succeeded' } });
+  await workbench.send(`tool: ${TOOL} {"text":"one two three four five six seven"}`, 'say: Counted.');
+  await workbench.waitForAnswer('Counted.');
+  expect(lastQuestion()).toContain('"7"');
+
+  published.pluginVersion = '1.1.0';
+  await duringTurn(async () => {
+    const updated = act('update');
+    errand.done.resolve('Done.');
+    expect(await updated).toMatchObject({ currentVersion: '1.1.0', operation: { status: 'succeeded' } });
+  });
+  await workbench.send(`tool: ${TOOL} {"text":"a b c d e f g h"}`, 'say: Counted again.');
+  await workbench.waitForAnswer('Counted again.');
+  expect(lastQuestion()).toContain('"8"');
+});
+
+test('the end of the sign-in ends an update that stalls, and the next account decides for itself', async () => {
+  const { page, workbench, surroundings, home } = desk;
+  await storeCodexSession(desk, 'eve@example.com', 'say: Stored.');
+  surroundings.service.faults.set('GET /packages/{fileName}', { ending: 'hang', times: 1 });
+  const staging = join(home, '.varlune/plugins', PLUGIN, 'staging');
+  const update = act('update').catch(() => {});
+  await expect.poll(() => existsSync(staging)).toBe(true);
+  await workbench.part('localCliWorkspaceSidebar-account').click();
+  await page.getByRole('menuitem', { name: 'Log out' }).click();
+  await workbench.part('confirmDialog-confirm').click();
+  await update;
+  await workbench.signIn('eve@example.com');
+  expect(existsSync(staging)).toBe(false);
+  expect(await stateNow()).toMatchObject({ installStatus: 'installed', accountEnabled: false });
+});
+
+test('Codex uses it too, until it is switched off and removed during a turn', async () => {
+  const { workbench, home, page } = desk;
+  await addErrand();
+  await act('enable');
+  await page.getByRole('button', { name: 'project', exact: true }).click();
+  await workbench.session('say: Stored.').click();
+  await workbench.waitForAnswer('Stored.');
+  await allowEverything();
+  await workbench.send(`tool: ${TOOL.replaceAll('-', '_')} {"text":"a b c d e f g h i"}`, 'say: Counted.');
+  await workbench.waitForAnswer('Counted.');
+  expect(lastQuestion()).toMatch(/\D9\D/);
+
+  const folder = join(home, '.varlune/plugins', PLUGIN);
+  await duringTurn(async () => {
+    expect(await act('uninstall')).toMatchObject({ error: { code: 'local_plugin_disable_required' } });
+    await act('disable');
+    const removed = act('uninstall');
+    expect(existsSync(folder)).toBe(true);
+    errand.done.resolve('Done.');
+    expect(await removed).toMatchObject({ installStatus: 'not_installed', operation: { status: 'succeeded' } });
+  });
+  expect(existsSync(folder)).toBe(false);
+  await workbench.send('say: Over.');
+  await workbench.waitForAnswer('Over.');
+  expect(lastQuestion()).not.toContain('Counts the words of a text');
+});
