@@ -120,6 +120,10 @@ test('the end of the sign-in ends an update that stalls, and the next account de
   await workbench.signIn('eve@example.com');
   expect(existsSync(staging)).toBe(false);
   expect(await stateNow()).toMatchObject({ installStatus: 'installed', accountEnabled: false });
+  await workbench.startNewChat();
+  await workbench.send('say: Hello.');
+  await workbench.waitForAnswer('Hello.');
+  expect(lastQuestion()).not.toMatch(/mcp__(site|notes)/);
 });
 
 test('Codex uses it too, until it is switched off and removed during a turn', async () => {

@@ -1,4 +1,4 @@
-import { KeyedSerialQueue, SerialQueue } from '#app-shared/base/queues.ts';
+import { CoalescingRunner, KeyedSerialQueue, SerialQueue } from '#app-shared/base/queues.ts';
 import { cutUnits } from '#app-shared/base/text.ts';
 import { mended } from '#shared-types/codec.ts';
 import {
@@ -12,7 +12,6 @@ import {
 } from '#shared-types/connectors.ts';
 import type { SecretBox } from '../../kit/secret-box.ts';
 import type { RendererAuthorization } from '../authentication/index.ts';
-import type { SubscriptionCredentialSource } from '../credential-resolution/index.ts';
 import type { CliOwnedConnectorDiscovery } from './cli-owned-connectors.ts';
 import type { ConnectorApiClient, ConnectorConfiguration } from './connector-api-client.ts';
 import type { ConnectorConnectionTester, ToolListCaller } from './connector-connection-tester.ts';
@@ -27,7 +26,7 @@ import {
   toCustomConnectorRecord,
 } from './custom-connector-record.ts';
 import { isSameKey, type LocalPluginContribution, pluginServerKey, type ServerSources } from './runtime-servers.ts';
-import { readServiceKey } from './service-key.ts';
+import type { ServiceKey } from './service-key.ts';
 
 export interface ConnectorCoordinatorOptions {
   readonly api: ConnectorApiClient;
@@ -36,7 +35,7 @@ export interface ConnectorCoordinatorOptions {
   readonly cliOwned: CliOwnedConnectorDiscovery;
   readonly tester: Pick<ConnectorConnectionTester, 'listTools'>;
   readonly reconciler: Pick<ConnectorRuntimeReconciler, 'reconcile'>;
-  readonly credentials: SubscriptionCredentialSource;
+  readonly serviceKey: ServiceKey;
   getPluginContributions(accountId: string): Promise<readonly LocalPluginContribution[]>;
 }
 
@@ -58,6 +57,9 @@ export class ConnectorCoordinator {
   readonly #configurations = new Map<string, ConnectorConfiguration>();
   readonly #builtInChanges = new KeyedSerialQueue<string>();
   readonly #snapshots = new SerialQueue();
+  readonly #handOvers = new CoalescingRunner(() => this.#handOver());
+  /** For whom the agents work. */
+  #caller: RendererAuthorization | undefined;
   #revision = 0;
 
   constructor(options: ConnectorCoordinatorOptions) {
@@ -70,7 +72,7 @@ export class ConnectorCoordinator {
     try {
       await this.#fetchConfiguration(caller);
     } finally {
-      this.#reconcile(caller);
+      this.#report(this.refreshRuntime(caller));
     }
     return this.getKnownSnapshot(caller);
   }
@@ -95,7 +97,7 @@ export class ConnectorCoordinator {
 
   setBuiltIn(caller: RendererAuthorization, change: { id: string; enabled: boolean }): Promise<ConnectorSnapshot> {
     return this.#builtInChanges.run(caller.accountId, async () => {
-      if (change.enabled) await readServiceKey(this.#options.credentials, caller.accountId);
+      if (change.enabled) await this.#options.serviceKey.read(caller.accountId);
       await this.#bind(caller, change);
       return this.#changed(caller);
     });
@@ -182,28 +184,34 @@ export class ConnectorCoordinator {
 
   /** Answers the revision of the agents' servers that holds everything that was switched on or off before. */
   async refreshRuntime(caller: RendererAuthorization): Promise<number | undefined> {
-    if (!this.#configurations.has(caller.accountId)) {
-      // The user's own servers do not wait for a service that may never answer.
-      this.#reconcile(caller);
-      await this.#fetchConfiguration(caller).catch(() => {});
-    }
+    const { accountId } = caller;
+    // What is known already does not wait for a service that may never answer.
+    this.#report(this.#bringToAgents(caller));
+    if (!this.#configurations.has(accountId)) await this.#fetchConfiguration(caller).catch(() => {});
+    const needsKey = enabledIn(this.#configurations.get(accountId)).length > 0;
+    if (needsKey) await this.#options.serviceKey.read(accountId).catch(() => {});
     return this.#bringToAgents(caller);
   }
 
+  #changed(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
+    this.#report(this.#bringToAgents(caller));
+    return this.getKnownSnapshot(caller);
+  }
+
+  /** Always of the newest state, so that no older one can come after it. */
   #bringToAgents({ accountId, authEpoch, windowId }: RendererAuthorization): Promise<number | undefined> {
-    const authorization = { accountId, authEpoch, windowId };
-    return this.#options.reconciler.reconcile({ authorization, readSources: () => this.#readSources(accountId) });
+    this.#caller = { accountId, authEpoch, windowId };
+    return this.#handOvers.request();
+  }
+
+  async #handOver(): Promise<number | undefined> {
+    const caller = this.#caller!;
+    return this.#options.reconciler.reconcile(caller, await this.#readSources(caller.accountId));
   }
 
   /** What is stored stays so, whatever becomes of it with the agents: the next change brings them in line too. */
-  #reconcile(caller: RendererAuthorization): void {
-    const report = (failure: unknown): void => console.error('[Connectors] The agents keep their servers', failure);
-    this.#bringToAgents(caller).catch(report);
-  }
-
-  #changed(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
-    this.#reconcile(caller);
-    return this.getKnownSnapshot(caller);
+  #report(change: Promise<unknown>): void {
+    change.catch((failure: unknown) => console.error('[Connectors] The agents keep their servers', failure));
   }
 
   async #readSources(accountId: string): Promise<ServerSources> {
@@ -215,6 +223,7 @@ export class ConnectorCoordinator {
         (server) => server !== undefined,
       ),
       plugins: await this.#options.getPluginContributions(accountId),
+      serviceKey: this.#options.serviceKey.knownTo(accountId),
     };
   }
 
@@ -236,7 +245,7 @@ export class ConnectorCoordinator {
   }
 
   async #definitionOf(caller: RendererAuthorization, id: string): Promise<ConnectorServerDefinition> {
-    const { repository, secrets, cliOwned, credentials } = this.#options;
+    const { repository, secrets, cliOwned, serviceKey } = this.#options;
     const { accountId } = caller;
     if (isCliOwned(id)) return cliOwned.resolve(id);
     if (id.startsWith('custom_')) {
@@ -245,7 +254,7 @@ export class ConnectorCoordinator {
     }
     const { connectors } = await this.#fetchConfiguration(caller);
     const { name, runtime } = connectors.find((one) => one.id === id) ?? refuse('connector_not_found');
-    const Authorization = `Bearer ${await readServiceKey(credentials, accountId)}`;
+    const Authorization = `Bearer ${await serviceKey.read(accountId)}`;
     return { id, name, transport: 'http', url: runtime.url, headers: { Authorization } };
   }
 

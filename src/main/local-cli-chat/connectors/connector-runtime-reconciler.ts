@@ -1,14 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, delay, systemClock } from '#app-shared/base/clock.ts';
-import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import type { RendererAuthorization } from '../authentication/index.ts';
-import type { SubscriptionCredentialSource } from '../credential-resolution/index.ts';
-import { SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
 import type { RuntimeConfiguration } from '../interaction/runtime-configuration.ts';
 import type { McpArtifactProxy, McpProxyStage } from './mcp-artifact-proxy.ts';
 import type { McpToolDisplayNames } from './mcp-tool-display-names.ts';
 import { type RuntimeServers, runtimeServersOf, type ServerSources, type ServerStarter } from './runtime-servers.ts';
-import { readServiceKey } from './service-key.ts';
 
 /** The sessions whose agents use the servers. */
 export type AgentServers = Pick<
@@ -18,8 +14,8 @@ export type AgentServers = Pick<
 
 export interface ConnectorRuntimeReconcilerOptions {
   readonly started: ServerStarter;
-  readonly credentials: SubscriptionCredentialSource;
-  readonly agents: AgentServers;
+  /** Asked for when the first servers are there. */
+  agents(): AgentServers;
   readonly proxy: Pick<McpArtifactProxy, 'stage'>;
   readonly displayNames: Pick<McpToolDisplayNames, 'replace'>;
   /** Of the page that the main window shows; nothing while nobody is signed in. */
@@ -27,26 +23,14 @@ export interface ConnectorRuntimeReconcilerOptions {
   readonly clock?: Clock;
 }
 
-/** For whom the agents work, and where to read what he has switched on. */
-export interface ReconcileTarget {
-  readonly authorization: RendererAuthorization;
-  readSources(): Promise<ServerSources>;
-}
-
 const TURN_WAIT_MS = 10 * 60_000;
 const RETRY_MS = 30_000;
 
-/**
- * Brings the agents' MCP servers in line with what the account has switched on. It reads the newest state each time
- * and works on one change after another, so that no older state can come after a newer one.
- */
+/** Brings the agents' MCP servers in line with what the account has switched on. */
 export class ConnectorRuntimeReconciler {
   readonly #options: ConnectorRuntimeReconcilerOptions;
   readonly #clock: Clock;
-  readonly #runs = new CoalescingRunner(() => this.#bringInLine());
-  #target: ReconcileTarget | undefined;
   #inForce: { readonly servers: RuntimeServers & { authEpoch: string }; readonly revision: number } | undefined;
-  #serviceKey: { readonly accountId: string; readonly value: string } | undefined;
   #revision = 0;
   /** Ways to the servers that agents may still use, oldest first. */
   #stages: McpProxyStage[] = [];
@@ -56,80 +40,51 @@ export class ConnectorRuntimeReconciler {
     this.#clock = options.clock ?? systemClock;
   }
 
-  /** Answers the revision of the set that holds the change. Nothing when the sign-in has ended meanwhile. */
-  reconcile(target: ReconcileTarget): Promise<number | undefined> {
-    if (!this.#isSignedIn(target.authorization)) return Promise.resolve(undefined);
-    this.#target = target;
-    return this.#runs.request();
-  }
-
-  /** To be called when a sign-in has ended and its agents are being stopped: the next ones start without its servers. */
-  clearAccountScope(): void {
-    if (!this.#target) return;
-    const { authEpoch } = this.#target.authorization;
-    this.#target = undefined;
-    this.#inForce = undefined;
-    this.#serviceKey = undefined;
-    for (const stage of this.#stages.splice(0)) stage.rollback();
-    this.#options.proxy.stage([]).commit();
-    const none = { revision: ++this.#revision, authEpoch, servers: [] };
-    this.#options.agents.applyMcpRuntimeConfigurationChange(none).catch(console.error);
-  }
-
-  async #bringInLine(): Promise<number | undefined> {
-    if (!this.#target) return undefined;
-    const { authorization, readSources } = this.#target;
-    const { accountId, authEpoch } = authorization;
-    const { proxy, agents, displayNames } = this.#options;
-    const sources = await readSources();
-    const serviceKey = sources.builtIns.length > 0 ? await this.#readServiceKey(accountId) : undefined;
-    if (!this.#isSignedIn(authorization)) return undefined;
-    const servers = { authEpoch, ...runtimeServersOf(sources, serviceKey, this.#options.started) };
+  /**
+   * From now on every message goes out with these servers. Answers the revision of their set, and nothing when the
+   * sign-in has ended meanwhile.
+   */
+  reconcile({ authEpoch }: RendererAuthorization, sources: ServerSources): number | undefined {
+    const { proxy, agents, displayNames, started, currentAccountContext } = this.#options;
+    if (currentAccountContext()?.authEpoch !== authEpoch) return undefined;
+    const servers = { authEpoch, ...runtimeServersOf(sources, started) };
     if (isDeepStrictEqual(servers, this.#inForce?.servers)) return this.#inForce?.revision;
 
     const stage = proxy.stage(servers.upstreams);
     this.#stages.push(stage);
-    this.#inForce = undefined;
     const revision = ++this.#revision;
     displayNames.replace(revision, servers.displayNames);
-    await agents.applyMcpRuntimeConfigurationChange({
-      revision,
-      authEpoch,
-      servers: [
-        ...stage.definitions.map((definition) => ({ ...definition, transport: 'http' as const })),
-        ...servers.programs,
-      ],
-    });
-    if (!this.#isSignedIn(authorization)) return undefined;
+    const definitions = stage.definitions.map((definition) => ({ ...definition, transport: 'http' as const }));
+    agents()
+      .applyMcpRuntimeConfigurationChange({ revision, authEpoch, servers: [...definitions, ...servers.programs] })
+      .catch(console.error);
     this.#inForce = { servers, revision };
     void this.#closeFormerWays(revision, authEpoch);
     return revision;
   }
 
-  #isSignedIn({ authEpoch }: RendererAuthorization): boolean {
-    return this.#options.currentAccountContext()?.authEpoch === authEpoch;
-  }
-
-  /** A service that does not answer takes nothing away; an account without a subscription has no key. */
-  async #readServiceKey(accountId: string): Promise<string | undefined> {
-    try {
-      const value = await readServiceKey(this.#options.credentials, accountId);
-      this.#serviceKey = { accountId, value };
-      return value;
-    } catch (failure) {
-      const isTheirs = this.#serviceKey?.accountId === accountId;
-      return isTheirs && !(failure instanceof SubscriptionRequiredError) ? this.#serviceKey?.value : undefined;
-    }
+  /** To be called when a sign-in has ended and its agents are being stopped: the next ones start without its servers. */
+  clearAccountScope(): void {
+    if (!this.#inForce) return;
+    const { authEpoch } = this.#inForce.servers;
+    this.#inForce = undefined;
+    for (const stage of this.#stages.splice(0)) stage.rollback();
+    this.#options.proxy.stage([]).commit();
+    const none = { revision: ++this.#revision, authEpoch, servers: [] };
+    this.#options.agents().applyMcpRuntimeConfigurationChange(none).catch(console.error);
   }
 
   /** An agent keeps the servers with which its turn has begun, so their ways stay open until the last one has moved. */
   async #closeFormerWays(revision: number, authEpoch: string): Promise<void> {
     const moved = { revision, authEpoch, timeoutMs: TURN_WAIT_MS };
     const haveMoved = (): Promise<boolean> =>
-      this.#options.agents.waitForMcpRuntimeConfiguration(moved).then(
-        () => true,
-        () => false,
-      );
+      this.#options
+        .agents()
+        .waitForMcpRuntimeConfiguration(moved)
+        .then(
+          () => true,
+          () => false,
+        );
     while (!(await haveMoved())) {
       await delay(RETRY_MS, this.#clock);
       if (this.#revision !== revision) return;

@@ -294,18 +294,16 @@ test('an agent in a turn keeps its ways to the servers until the turn is over', 
   expect((await fetch(ways()[0]!.url, { headers: ways()[0]!.headers })).status).toBe(200);
 });
 
-test('of two changes at once the agents end with the newer one', async () => {
+test('the newest servers do not wait for an agent that still takes the former ones', async () => {
   const { ask, add, agents } = await start();
   await ask('get');
   const [id] = await add(stdio('files'));
   await ask('setCustomEnabled', { id, enabled: false });
   await vi.waitFor(() => expect(agents.keys).toEqual([]));
-  const ready = Promise.withResolvers<void>();
-  agents.isReady = ready.promise;
+  agents.isReady = new Promise(() => {});
   await ask('setCustomEnabled', { id, enabled: true });
   await vi.waitFor(() => expect(agents.keys).toEqual(['files']));
   await ask('setCustomEnabled', { id, enabled: false });
-  ready.resolve();
   await vi.waitFor(() => expect(agents.keys).toEqual([]));
 });
 

@@ -1,5 +1,6 @@
 /** The MCP servers that the agents get: those of the online service, of the user and of installed plugins. */
 import type { Desktop } from '../../desktop.ts';
+import type { SubscriptionCredentialSource } from '../credential-resolution/index.ts';
 import { CliOwnedConnectorDiscovery } from './cli-owned-connectors.ts';
 import { ConnectorApiClient, type ConnectorApiClientOptions } from './connector-api-client.ts';
 import type { ConnectorConnectionTester } from './connector-connection-tester.ts';
@@ -9,6 +10,7 @@ import { ConnectorRepository } from './connector-repository.ts';
 import { type AgentServers, ConnectorRuntimeReconciler } from './connector-runtime-reconciler.ts';
 import { McpArtifactProxy, type McpArtifactProxyOptions } from './mcp-artifact-proxy.ts';
 import { McpToolDisplayNames } from './mcp-tool-display-names.ts';
+import { ServiceKey } from './service-key.ts';
 import { customMcpEnvironment, type StdioServer, wrapped } from './stdio-servers.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 
@@ -18,12 +20,13 @@ export interface ConnectorsOptions
   extends
     Pick<ConnectorHostOptions, 'surface'>,
     Pick<ConnectorApiClientOptions, 'currentAccountContext'>,
-    Pick<ConnectorCoordinatorOptions, 'credentials' | 'getPluginContributions'>,
+    Pick<ConnectorCoordinatorOptions, 'getPluginContributions'>,
     Pick<McpArtifactProxyOptions, 'materialize'> {
   readonly desktop: Pick<
     Desktop,
     'mainWindow' | 'secrets' | 'folders' | 'onlineService' | 'provisioning' | 'diagnostics'
   >;
+  readonly credentials: SubscriptionCredentialSource;
   /** The script that starts MCP servers which are programs. */
   readonly wrapperScript: string;
   /** The sessions; asked for when the first servers are there. */
@@ -35,7 +38,7 @@ export interface Connectors {
   readonly displayNames: McpToolDisplayNames;
   /**
    * To be called when something else than a connector has changed what the agents get: a plugin, or the key of the
-   * subscription. Answers when the sessions at rest have taken it over, with `waitForApplied` when all have.
+   * subscription. Answers when every next message goes out with it, with `waitForApplied` when no agent works without.
    */
   refreshRuntime(options?: { waitForApplied?: boolean }): Promise<number | undefined>;
   /** To be called when a sign-in has ended, once its sessions are being stopped. */
@@ -70,13 +73,9 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     return new ConnectorConnectionTester({ fetch: upstreamFetch, started });
   };
   const displayNames = new McpToolDisplayNames();
+  const serviceKey = new ServiceKey(credentials);
   const reconciler = new ConnectorRuntimeReconciler({
-    credentials,
-    agents: {
-      applyMcpRuntimeConfigurationChange: (configuration) =>
-        options.agents().applyMcpRuntimeConfigurationChange(configuration),
-      waitForMcpRuntimeConfiguration: (awaited) => options.agents().waitForMcpRuntimeConfiguration(awaited),
-    },
+    agents: options.agents,
     proxy,
     displayNames,
     started,
@@ -89,7 +88,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     cliOwned: new CliOwnedConnectorDiscovery({ homeDirectory: folders.home, registry }),
     tester: { listTools: async (...question) => (await (tester ??= loadTester())).listTools(...question) },
     reconciler,
-    credentials,
+    serviceKey,
     getPluginContributions,
   });
   serveConnectors({ surface, mainWindow, coordinator });
@@ -105,7 +104,10 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
       await options.agents().waitForMcpRuntimeConfiguration({ revision, authEpoch, timeoutMs: APPLIED_MS });
       return revision;
     },
-    clearAccountScope: () => reconciler.clearAccountScope(),
+    clearAccountScope() {
+      serviceKey.clear();
+      reconciler.clearAccountScope();
+    },
     close: () => proxy.close(),
   };
 }

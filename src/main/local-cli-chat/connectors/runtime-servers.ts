@@ -20,6 +20,8 @@ export interface ServerSources {
   readonly builtIns: readonly BuiltInConnector[];
   readonly customs: readonly ConnectorServerDefinition[];
   readonly plugins: readonly LocalPluginContribution[];
+  /** With which the built-in connectors are reached; without one they are left out. */
+  readonly serviceKey: string | undefined;
 }
 
 export interface RuntimeServers {
@@ -32,12 +34,7 @@ export interface RuntimeServers {
 /** How a server is started, with the little that it gets of the host's environment. */
 export type ServerStarter = (server: StdioServer) => StartedServer;
 
-/** Built-in connectors are reached with the service's key; without one they are left out. */
-export function runtimeServersOf(
-  sources: ServerSources,
-  serviceKey: string | undefined,
-  started: ServerStarter,
-): RuntimeServers {
+export function runtimeServersOf({ serviceKey, ...sources }: ServerSources, started: ServerStarter): RuntimeServers {
   const allBuiltIns = inOrder(sources.builtIns, ({ id }) => id);
   const plugins = inOrder(sources.plugins, ({ server }) => server.key);
   const claim = keyClaims();
@@ -45,7 +42,11 @@ export function runtimeServersOf(
   const builtIns = allBuiltIns.filter(({ connectorKey, runtime: { url } }) => {
     return serviceKey !== undefined && webAddress(url) && claim(connectorKey);
   });
-  const claimedPlugins = plugins.filter(({ server }) => claim(pluginServerKey(server.key)));
+  // Another server may have taken the name that a plugin would have.
+  const claimedPlugins = plugins.flatMap((plugin) => {
+    const key = [pluginServerKey(plugin.server.key), distinctKeyOf(plugin.server.key)].find(claim);
+    return key ? [{ ...plugin, key }] : [];
+  });
 
   const http = customs.filter((custom) => custom.transport === 'http');
   const stdio = customs.filter((custom) => custom.transport === 'stdio');
@@ -58,7 +59,7 @@ export function runtimeServersOf(
     ],
     programs: [
       ...stdio.map(({ name: key, ...server }) => started({ ...server, key })),
-      ...claimedPlugins.map(({ server }) => started({ ...server, key: pluginServerKey(server.key) })),
+      ...claimedPlugins.map(({ server, key }) => started({ ...server, key })),
     ],
     displayNames: [
       ...builtIns.flatMap((connector) => {
@@ -67,18 +68,18 @@ export function runtimeServersOf(
       }),
       ...customs.flatMap(({ id, name }) => named(name, [name, `cc_${digestOf('custom', id).slice(0, 12)}`])),
       ...http.flatMap(({ name }, index) => named(name, [place(allBuiltIns.length + index)])),
-      ...claimedPlugins.flatMap(({ displayName, server }) => named(displayName, [pluginServerKey(server.key)])),
+      ...claimedPlugins.flatMap(({ displayName, key }) => named(displayName, [key])),
     ],
     pluginVersions: claimedPlugins.map(({ fingerprint }) => fingerprint),
   };
 }
 
 /** Plugins may have longer names than servers. */
-export function pluginServerKey(pluginId: string): string {
-  const readable = pluginId.replaceAll('.', '-');
-  const digest = sha256Base64Url(pluginId).slice(0, 8);
-  return isMcpServerName(pluginId) ? pluginId : `${readable.slice(0, 23)}-${digest}`;
-}
+export const pluginServerKey = (pluginId: string): string =>
+  isMcpServerName(pluginId) ? pluginId : distinctKeyOf(pluginId);
+
+const distinctKeyOf = (pluginId: string): string =>
+  `${pluginId.replaceAll('.', '-').slice(0, 23)}-${sha256Base64Url(pluginId).slice(0, 8)}`;
 
 export const isSameKey = (one: string, other: string): boolean => one.toLowerCase() === other.toLowerCase();
 

@@ -180,6 +180,13 @@ it('gives a running Claude Code its new servers, and a running Codex with a new 
   expect([codex.agents.length, codex.alive()]).toEqual([2, 1]);
 });
 
+it('waits only for agents that run with other servers, whatever else has failed', async () => {
+  const { record, configuration } = await atRest();
+  await configuration.applyMcpRuntimeConfigurationChange(servers(1, 'x'));
+  record.setConfigurationState('mcp_reload_failed');
+  await configuration.waitForMcpRuntimeConfiguration({ revision: 1, authEpoch: 'epoch' });
+});
+
 it('goes on with the old servers when Claude Code does not take new ones', async () => {
   const { agent, submit, record, configuration } = await atRest();
   agent.applyMcpServers = () => Promise.reject(new Error('mcp_server_configuration_rejected'));

@@ -97,15 +97,14 @@ export class RuntimeConfiguration {
     await Promise.all(changes);
   }
 
+  /** Every message that is sent from now on goes out with them. Settles when the sessions at rest have them too. */
   async applyMcpRuntimeConfigurationChange(configuration: McpRuntimeConfiguration): Promise<void> {
     const latest = this.#mcp;
     if (latest?.authEpoch === configuration.authEpoch && latest.revision > configuration.revision) return;
     this.#mcp = structuredClone(configuration);
-    for (const record of this.#options.records()) {
-      if (!record.slot.usableLink) continue;
-      record.setConfigurationState('restart_required');
-      await this.applyNow(record);
-    }
+    const awake = this.#options.records().filter(({ slot }) => slot.usableLink);
+    for (const record of awake) record.setConfigurationState('restart_required');
+    await Promise.all(awake.map((record) => this.applyNow(record)));
   }
 
   /** Settles when no running agent still waits for that set of servers. */
@@ -121,10 +120,11 @@ export class RuntimeConfiguration {
       return link !== undefined && isAhead && !isSameSet(link.configuration.mcp, this.#mcp);
     };
     for (;;) {
-      if (records().some(({ snapshot }) => snapshot.configurationState === 'mcp_reload_failed')) {
+      const behind = records().filter(waits);
+      if (behind.some(({ snapshot }) => snapshot.configurationState === 'mcp_reload_failed')) {
         throw new Error('mcp_reload_failed');
       }
-      if (!records().some(waits)) return;
+      if (behind.length === 0) return;
       if (clock.now() >= deadline) throw new Error('local_plugin_stop_timeout');
       await delay(POLL_MS, clock);
     }
