@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { guideRoutes } from './guide-routes.ts';
-import { newStamp } from './records/ids.ts';
 import type { AccountCall, Routes } from './routes.ts';
 import type { Tokens } from './tokens.ts';
 
@@ -8,7 +7,6 @@ export const accountRoutes = (tokens: Tokens): Routes<AccountCall> => ({
   'GET /account-self-service/profile': ({ account }) => account.profile,
   'PUT /account-self-service/profile': ({ account }, changes: { displayName?: string; avatarUrl?: string }) =>
     Object.assign(account.profile, changes),
-  'POST /account-self-service/avatar': () => ({ avatarUrl: `/files/avatar-${newStamp()}.png` }),
   'POST /account-self-service/logout': ({ account }) => tokens.revoke(account.profile.email),
   'GET /permission/my': ({ account }) => account.permissions,
   ...guideRoutes,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { removeMember } from './channel-routes.ts';
 import type { Agent } from './records/agents.ts';
 import { newStamp } from './records/ids.ts';
@@ -62,6 +63,9 @@ export function archiveAgent(hubs: Teller, workspace: Workspace, agent: Agent): 
   agent.archiveStatus = 'archived';
   placeAgent(hubs, workspace, agent, 'gone');
   for (const channel of workspace.channels) if (channel.type !== 'dm') removeMember(hubs, channel, agent.id);
+  const operation = { lifecycleOperationId: randomUUID(), status: 'completed' };
+  const place = { workspaceId: workspace.id, agentId: agent.id };
+  tellWorkspace(hubs, workspace, 'AgentLifecycleOperationChanged', { ...place, operation });
   tellAgentChange(hubs, workspace, agent, 'archived');
 }
 

@@ -13,20 +13,10 @@ const FOLDER = '/attachments';
 export const attachmentPath = (id: string | undefined): string | null => (id ? `${FOLDER}/${id}` : null);
 
 export const attachmentRoutes: Routes<AccountCall> = {
-  async 'POST /attachment'({ account, headers }, body: Buffer) {
-    const contentType = headers['content-type'] ?? '';
-    const form = await new Response(new Uint8Array(body), { headers: { 'content-type': contentType } }).formData();
-    const file = form.get('file');
-    if (!(file instanceof File)) throw new ServiceError(400, 'App:Attachment:FileMissing');
-    const name = form.get('filename');
-    const upload = createUpload(
-      typeof name === 'string' ? name : file.name,
-      Buffer.from(await file.arrayBuffer()),
-      file.type,
-    );
-    account.workspace.uploads.push(upload);
-    return recordOf(upload);
-  },
+  'POST /attachment': async (call, body: Buffer) => recordOf(await receiveUpload(call, body)),
+  'POST /account-self-service/avatar': async (call, body: Buffer) => ({
+    avatarUrl: attachmentPath((await receiveUpload(call, body)).attachmentId),
+  }),
   'GET /attachment/batch': ({ account, query }) =>
     account.workspace.uploads.filter(({ attachmentId }) => query.getAll('ids').includes(attachmentId)).map(recordOf),
   'GET /attachment/{id}/download'({ account, parameters, origin }) {
@@ -45,7 +35,19 @@ export const attachmentFiles = (findUpload: (id?: string) => Upload | undefined)
   },
 });
 
-export const createUpload = (fileName: string, content: Buffer, contentType: string): Upload => ({
+async function receiveUpload({ account, headers }: AccountCall, body: Buffer): Promise<Upload> {
+  const contentType = headers['content-type'] ?? '';
+  const form = await new Response(new Uint8Array(body), { headers: { 'content-type': contentType } }).formData();
+  const file = form.get('file');
+  if (!(file instanceof File)) throw new ServiceError(400, 'App:Attachment:FileMissing');
+  const name = form.get('filename');
+  const content = Buffer.from(await file.arrayBuffer());
+  const upload = createUpload(typeof name === 'string' ? name : file.name, content, file.type);
+  account.workspace.uploads.push(upload);
+  return upload;
+}
+
+const createUpload = (fileName: string, content: Buffer, contentType: string): Upload => ({
   attachmentId: randomUUID(),
   fileName,
   contentType: contentType || 'application/octet-stream',

@@ -60,7 +60,12 @@ export const subscriptionRoutes: Routes<AccountCall> = {
   'PUT /subscription/overage-policy'({ account }, { overagePolicy }: { overagePolicy: string }) {
     account.subscription.overagePolicy = overagePolicy;
   },
-  'POST /subscription/switch-token-mode'({ account }, { mode }: { mode: string }) {
+  'POST /subscription/switch-token-mode'({ account }, { mode, force }: { mode: string; force: boolean }) {
+    const working = account.workspace.agents.filter(({ workStatus }) => workStatus !== 'idle');
+    if (working.length > 0 && !force) {
+      const runningAgents = working.map(({ name }) => ({ name }));
+      return { switched: false, requiresConfirmation: true, runningAgents };
+    }
     account.subscription.activeTokenMode = mode;
     return { switched: true, requiresConfirmation: false, runningAgents: [] };
   },

@@ -62,6 +62,7 @@ test('he is still signed in at a start without the service, and all comes back w
   await expect.poll(daemons, PATIENT).toHaveLength(1);
 
   const account = service.accountOf(EMAIL);
+  await expect.poll(() => account.devices.map(({ status }) => status), PATIENT).toEqual(['online']);
   account.credits.summary.fiveHourWindow.usedPercent = 34;
   const creditsAfterNews = (): Promise<string> => {
     service.push('subscription', account.id, 'OnUsageSummaryChanged');
