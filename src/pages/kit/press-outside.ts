@@ -1,12 +1,12 @@
 import { onScopeDispose, watch, type Ref } from 'vue';
 
 /**
- * Calls `close` on a press outside of the given elements, or on Escape, while `open` holds. Menus and dialogs that lie
- * above the page count as inside.
+ * Calls `close` on a press outside of the given elements, or on Escape, while `open` holds. A text is a selector: what
+ * lies in such an element is inside, too. Menus and dialogs that lie above the page count as inside.
  */
 export function usePressOutside(
   open: Readonly<Ref<boolean>>,
-  inside: () => readonly (Element | null | undefined)[],
+  inside: () => readonly (Element | string | null | undefined)[],
   close: () => void,
 ): void {
   let listening: AbortController | undefined;
@@ -28,6 +28,6 @@ export function usePressOutside(
 
   const isOutside = (target: EventTarget | null): boolean =>
     target instanceof Element &&
-    !inside().some((element) => element?.contains(target)) &&
+    !inside().some((place) => (typeof place === 'string' ? target.closest(place) : place?.contains(target))) &&
     !target.closest('.ui-popup, [role="dialog"]');
 }

@@ -12,8 +12,11 @@ import {
   UiInput,
   UiMenu,
   UiMenuItem,
+  UiPager,
   UiPopover,
+  UiSearchMenu,
   UiSelect,
+  UiSelectMany,
   UiSplitHandle,
   UiTabs,
 } from './index.ts';
@@ -253,4 +256,86 @@ it.each([
   const anchor = { top, left, right: left + 40, bottom: top + 20 } as DOMRectReadOnly;
   const place = popupPosition(anchor, { width: 200, height: 100 }, placement, { width: 800, height: 600 });
   expect(place).toEqual(expected);
+});
+
+describe('a list to search and choose from', () => {
+  it('is walked while the keyboard stays in its text field', async () => {
+    const chosen = vi.fn();
+    const search = ref('');
+    const names = ['harbor-api', 'harbor-web', 'notes'];
+    const menu = mount(
+      defineComponent(
+        () => () =>
+          h(
+            UiSearchMenu,
+            { label: 'Project', search: search.value, 'onUpdate:search': (text: string) => (search.value = text) },
+            {
+              trigger: (trigger: object) => h('button', trigger, 'Project'),
+              default: () =>
+                names
+                  .filter((name) => name.includes(search.value))
+                  .map((name) =>
+                    h(
+                      UiMenuItem,
+                      { key: name, option: true, checked: name === 'notes', onSelect: () => chosen(name) },
+                      () => name,
+                    ),
+                  ),
+            },
+          ),
+      ),
+      onPage,
+    ).get('button');
+    const meant = () =>
+      document.getElementById(document.activeElement?.getAttribute('aria-activedescendant') ?? '')?.textContent?.trim();
+    await menu.trigger('click');
+    await settle();
+    expect(meant()).toBe('notes');
+    const field = document.activeElement as HTMLInputElement;
+    field.value = 'harbor';
+    field.dispatchEvent(new Event('input'));
+    await settle();
+    expect(meant()).toBe('harbor-api');
+    await press('ArrowUp');
+    await press('Enter');
+    expect([chosen.mock.calls, focused(), search.value]).toEqual([[['harbor-web']], 'Project', '']);
+  });
+});
+
+it('several can be chosen, and all be taken back at once', async () => {
+  const values = ref<readonly string[]>(['send']);
+  const options = ['send', 'edit', 'claim'].map((value) => ({ value, label: value }));
+  const select = mount(
+    defineComponent(
+      () => () =>
+        h(UiSelectMany<string>, {
+          label: 'Action',
+          options,
+          modelValue: values.value,
+          'onUpdate:modelValue': (chosen: readonly string[]) => (values.value = chosen),
+        }),
+    ),
+    onPage,
+  );
+  await select.get('.ui-input').trigger('click');
+  const option = (index: number) => document.querySelectorAll<HTMLElement>('[role="option"]')[index]!;
+  option(2).click();
+  await settle();
+  option(0).click();
+  await settle();
+  expect([values.value, option(2).getAttribute('aria-selected')]).toEqual([['claim'], 'true']);
+  await select.get('.ui-icon-btn').trigger('click');
+  expect(values.value).toEqual([]);
+});
+
+it.each([
+  [1, 5, '1 2 3 4 5'],
+  [1, 20, '1 2 3 4 5 … 20'],
+  [4, 20, '1 2 3 4 5 … 20'],
+  [5, 20, '1 … 4 5 6 … 20'],
+  [17, 20, '1 … 16 17 18 19 20'],
+  [20, 20, '1 … 16 17 18 19 20'],
+])('on page %i of %i the pager offers %s', (page, pages, numbers) => {
+  const pager = mount(UiPager, { props: { page, size: 10, total: pages * 10 - 3 } });
+  expect(pager.text().replace(/\s+/g, ' ')).toBe(numbers.replaceAll(' ', ''));
 });

@@ -37,8 +37,6 @@ export function closePopupsAbove(target: Node): void {
   closeFrom((opened < 0 ? holder : opened) + 1);
 }
 
-export const closeAllPopups = (): void => closeFrom(0);
-
 function closeFrom(index: number): void {
   for (const popup of openPopups.slice(index).toReversed()) popup.close();
 }
