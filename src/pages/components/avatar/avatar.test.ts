@@ -60,13 +60,15 @@ describe('choosing a picture', () => {
     expect(avatar.emitted('defaultAvatarChange')).toEqual([[4]]);
 
     const file = new File(['x'], 'me.png', { type: 'image/png' });
-    for (const _ of [1, 2]) {
+    const chooseFile = async () => {
       await avatar.trigger('click');
       const field = picker()!.querySelector('input')!;
       Object.defineProperty(field, 'files', { value: [file], configurable: true });
       field.dispatchEvent(new Event('change'));
       await nextTick();
-    }
+    };
+    await chooseFile();
+    await chooseFile();
     expect(avatar.emitted('customAvatarChange')).toEqual([[{ raw: file }], [{ raw: file }]]);
   });
 });
