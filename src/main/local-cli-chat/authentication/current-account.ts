@@ -7,6 +7,8 @@ export interface CurrentAccount {
   id(): string | undefined;
   /** Fails with "authentication_required" when nobody is signed in. */
   requiredId(): string;
+  /** Runs when a page has signed in, and each time it has confirmed that it still is. */
+  onSignIn(step: (signedIn: RendererAuthorization) => void): void;
   /**
    * For whoever keeps something of the account, to be called where he is made: the step forgets it. It runs at the end of
    * each sign-in, also when the page only loads anew. The youngest service starts, none waits for another.
@@ -21,6 +23,7 @@ export type AccountStep = (closed: RendererAuthorization) => unknown;
 /** The account for the services, with the ends that its host is to call. */
 export class AccountScope implements CurrentAccount {
   readonly context: () => CredentialContext | undefined;
+  readonly #signIns: ((signedIn: RendererAuthorization) => void)[] = [];
   readonly #ends: AccountStep[] = [];
   readonly #leaves: AccountStep[] = [];
   #ended: Promise<unknown> = Promise.resolve();
@@ -37,6 +40,10 @@ export class AccountScope implements CurrentAccount {
     return accountId;
   }
 
+  onSignIn(step: (signedIn: RendererAuthorization) => void): void {
+    this.#signIns.push(step);
+  }
+
   onEnd(step: AccountStep): void {
     this.#ends.unshift(step);
   }
@@ -44,6 +51,10 @@ export class AccountScope implements CurrentAccount {
   onLeave(step: AccountStep): void {
     this.#leaves.unshift(step);
   }
+
+  readonly signIn = (signedIn: RendererAuthorization): void => {
+    for (const step of this.#signIns) step(signedIn);
+  };
 
   readonly end = (closed: RendererAuthorization): Promise<unknown> => (this.#ended = runAll(this.#ends, closed));
 

@@ -7,47 +7,41 @@ import {
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
+import type { Chat } from '../contract/chat.ts';
 import {
-  type createDefaultHistoryOperations,
+  createSessionMutations,
+  type History,
   sessionMutationPort,
-  type SessionMutationService,
-  type TemporarySessionRegistry,
+  type SessionMutationsOptions,
 } from '../history/index.ts';
-import type { InteractionOperations } from '../interaction/interaction-operations.ts';
-import type { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
-import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
-import { createSessionOperations } from '../interaction/session-operations.ts';
+import type { Interaction } from '../interaction/index.ts';
 import { catalogResult } from '../ipc/catalog-result.ts';
 import { type GuardedOperations, type OperationRequest, ownerOf } from '../ipc/guarded-surface.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
 import { deriveProductResources } from '../resources/index.ts';
 
-export interface ChatOperationsOptions {
-  interaction: InteractionOperations;
-  execution: Pick<SessionExecutionController, 'getRuntimeSubagentTurns'>;
-  history: ReturnType<typeof createDefaultHistoryOperations>;
-  temporarySessions: TemporarySessionRegistry;
-  mutations: SessionMutationService;
+export interface ChatOperationsOptions extends Interaction, Pick<SessionMutationsOptions, 'selections'> {
+  history: History;
   projects: ProjectCoordinator;
   notifications: SessionNotifications;
-  permissions: PermissionPreferencesStorage;
   credentialChanges: Pick<CredentialChangeCoordinator, 'handle'>;
 }
 
 /** What the page asks about its sessions, with the rules that no single service knows. */
-export function createChatOperations(options: ChatOperationsOptions) {
-  const {
-    interaction,
-    execution,
-    history,
-    temporarySessions,
-    projects,
-    notifications,
-    permissions,
-    credentialChanges,
-  } = options;
-  const mutations = sessionMutationPort(options.mutations);
+export function createChatOperations(chat: Chat, options: ChatOperationsOptions) {
+  const { interaction, execution, titles, permissions, selections } = options;
+  const { history, projects, notifications, credentialChanges } = options;
+  const { temporarySessions } = history;
+  const mutations = sessionMutationPort(
+    createSessionMutations(chat, history, {
+      runtime: execution,
+      activeMutation: titles,
+      manualTitleFence: titles,
+      deletionRuntime: interaction,
+      selections,
+    }),
+  );
   const isTemporary = temporarySessions.isTemporary.bind(temporarySessions);
 
   /** Of a temporary session nothing can be changed that only stored ones have. */
@@ -62,8 +56,6 @@ export function createChatOperations(options: ChatOperationsOptions) {
     );
 
   return {
-    ...createSessionOperations(interaction),
-
     async getSnapshot({ accountId }) {
       const snapshot = interaction.getSnapshot();
       return snapshot.ok

@@ -23,8 +23,9 @@ import { ConnectorRuntimeReconciler } from '../connectors/connector-runtime-reco
 import { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
-import { CodexThreadReader, TemporarySessionRegistry } from '../history/index.ts';
+import { CodexThreadReader } from '../history/codex-thread-reader.ts';
 import { SessionIndex } from '../history/session-index.ts';
+import { TemporarySessionRegistry } from '../history/temporary-session-registry.ts';
 import { ComposerCommandDiscovery } from '../interaction/composer-command-discovery.ts';
 import { InteractionOperations } from '../interaction/interaction-operations.ts';
 import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';

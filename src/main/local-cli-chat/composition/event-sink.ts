@@ -1,39 +1,31 @@
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { CurrentAccount } from '../authentication/index.ts';
+import type { Chat } from '../contract/chat.ts';
 import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import type { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
-import {
-  recordSessionActivity,
-  type SessionIndex,
-  type SessionOwnershipStore,
-  type TemporarySessionRegistry,
-} from '../history/index.ts';
+import { type History, recordSessionActivity } from '../history/index.ts';
 import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
-import type { LocalCliChatHost } from '../LocalCliChatHost.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
 
 export interface EventSinkOptions {
-  account: CurrentAccount;
   execution: Pick<SessionExecutionController, 'getPersistenceMode' | 'getRuntime' | 'getRuntimeSnapshot'>;
-  temporarySessions: TemporarySessionRegistry;
-  index: Pick<SessionIndex, 'reload' | 'projectAcceptedSession'>;
-  ownership: SessionOwnershipStore;
+  history: Pick<History, 'index' | 'ownership' | 'temporarySessions'>;
   notifications: Pick<SessionNotifications, 'observe'>;
   subscription: Pick<SubscriptionCredentialProvider, 'getCreditUsageSummary'>;
   credentialChanges: Pick<CredentialChangeCoordinator, 'observeFailedTurn'>;
-  host: Pick<LocalCliChatHost, 'publish'>;
-  publishIndex: (indexRevision: string) => void;
   now?: () => number;
 }
 
 const listedChanges = new Set<UnifiedEvent['type']>(['turn.completed', 'title.changed', 'runtime.snapshot.changed']);
 
 /** Takes every event of the sessions: the host follows it as far as it has to, then the page sees it. */
-export function createEventSink(options: EventSinkOptions): (events: readonly UnifiedEvent[]) => void {
-  const { account, execution, temporarySessions, index, ownership, notifications, host, publishIndex } = options;
-  const { subscription, credentialChanges, now = Date.now } = options;
+export function createEventSink(
+  { account, publish, publishIndex }: Chat,
+  options: EventSinkOptions,
+): (events: readonly UnifiedEvent[]) => void {
+  const { execution, notifications, subscription, credentialChanges, now = Date.now } = options;
+  const { temporarySessions, index, ownership } = options.history;
 
   /** A temporary session is kept in memory alone; the lists see it from there. */
   const followTemporary = (accountId: string, session: SessionRef, event: UnifiedEvent): void => {
@@ -107,7 +99,7 @@ export function createEventSink(options: EventSinkOptions): (events: readonly Un
         const { selection } = execution.getRuntimeSnapshot(event.session) ?? {};
         credentialChanges.observeFailedTurn(event.error, selection?.supplierId);
       }
-      host.publish('event', event);
+      publish('event', event);
     }
   };
 }

@@ -8,28 +8,24 @@ import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operatio
 import type { endTemporarySessionResultCodec } from '#shared-types/local-cli-chat/results.ts';
 import type { Infer } from '#shared-types/codec.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { CurrentAccount } from '../authentication/index.ts';
-import { type SessionIndex, SingleFlightOperations, type TemporarySessionRegistry } from '../history/index.ts';
-import type { InteractionOperations } from '../interaction/interaction-operations.ts';
-import type { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
+import type { Chat } from '../contract/chat.ts';
+import { type History, SingleFlightOperations } from '../history/index.ts';
+import type { Interaction } from '../interaction/index.ts';
 import { type GuardedOperations, ownerOf } from '../ipc/guarded-surface.ts';
 import type { LocalResourceRegistry } from '../resources/index.ts';
 
 type EndTemporarySessionResult = Infer<typeof endTemporarySessionResultCodec>;
 
-export interface TemporarySessionOperationsOptions {
-  account: CurrentAccount;
-  interaction: InteractionOperations;
-  permissions: PermissionPreferencesStorage;
-  temporarySessions: TemporarySessionRegistry;
-  index: Pick<SessionIndex, 'reload' | 'projectAcceptedSession' | 'forgetAcceptedSessionProjection'>;
+export interface TemporarySessionOperationsOptions extends Pick<Interaction, 'interaction' | 'permissions'> {
+  history: Pick<History, 'index' | 'temporarySessions'>;
   resources: Pick<LocalResourceRegistry, 'revokeDraft' | 'revokeSession'>;
-  publishIndex: (indexRevision: string) => void;
 }
 
 /** New chats and what is special about those that leave nothing behind. */
-export function createTemporarySessionOperations(options: TemporarySessionOperationsOptions) {
-  const { account, interaction, permissions, temporarySessions, index, resources, publishIndex } = options;
+export function createTemporarySessionOperations(
+  { account, publishIndex }: Chat,
+  { interaction, permissions, history: { index, temporarySessions }, resources }: TemporarySessionOperationsOptions,
+) {
   const endings = new SingleFlightOperations<EndTemporarySessionResult>();
 
   const end = async (accountId: string, session: SessionRef): Promise<EndTemporarySessionResult> => {

@@ -1,5 +1,6 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
+import type { SubscriptionCredentialProvider } from './subscription-credential-provider.ts';
 import { isOfficialSupplier } from './subscription-replies.ts';
 
 export interface CredentialChangeOptions {
@@ -8,6 +9,27 @@ export interface CredentialChangeOptions {
   /** Has every process on the service's models start anew before its next message. */
   markOfficialRuntimesStale: () => void;
   retainedEventCount?: number;
+}
+
+/** For the account that is signed in, until it leaves. `onRenewed` comes when the next key is yet to be fetched. */
+export function startCredentialChanges(
+  account: { onEnd(step: () => void): void },
+  options: Pick<CredentialChangeOptions, 'markOfficialRuntimesStale'> & {
+    subscription: Pick<SubscriptionCredentialProvider, 'clear' | 'mayHaveChanged'>;
+    onRenewed: () => void;
+  },
+): CredentialChangeCoordinator {
+  const { subscription, onRenewed, markOfficialRuntimesStale } = options;
+  const changes = new CredentialChangeCoordinator({
+    clearCredentialCache() {
+      subscription.clear();
+      onRenewed();
+    },
+    mayHaveChanged: () => subscription.mayHaveChanged(),
+    markOfficialRuntimesStale,
+  });
+  account.onEnd(() => changes.clear());
+  return changes;
 }
 
 /** Gives up a subscription credential that is not valid any more. */

@@ -33,6 +33,17 @@ export interface SubscriptionCredentialProviderOptions {
   clock?: Clock;
 }
 
+/** For the account that is signed in, until it leaves. */
+export function startSubscription(
+  { apiBase, fetch }: { apiBase: string; fetch: typeof globalThis.fetch },
+  account: { context(): CredentialContext | undefined; onEnd(step: () => void): void },
+): SubscriptionCredentialProvider {
+  const getAuthentication = () => account.context();
+  const subscription = new SubscriptionCredentialProvider({ apiBaseUrl: apiBase, fetch, getAuthentication });
+  account.onEnd(() => subscription.clear());
+  return subscription;
+}
+
 export interface LimitFailureReport {
   code: 'credits_exhausted' | 'subscription_limit_blocked';
   limitScope?: string;

@@ -1,5 +1,22 @@
 /** The projects by which sessions are grouped. */
 export { isExistingDirectory } from './existing-directory.ts';
-export { ProjectCoordinator } from './project-coordinator.ts';
-export { createProjectOperations } from './project-operations.ts';
-export { createProjectStore, type ProjectStore, type StoredProject } from './project-store.ts';
+import type { Chat } from '../contract/chat.ts';
+import type { SessionIndex } from '../history/index.ts';
+import { ProjectCoordinator } from './project-coordinator.ts';
+import { createProjectOperations } from './project-operations.ts';
+import { createProjectStore, type ProjectStore } from './project-store.ts';
+
+export type { StoredProject } from './project-store.ts';
+export { createProjectOperations, createProjectStore, ProjectCoordinator, type ProjectStore };
+
+export interface Projects {
+  readonly store: ProjectStore;
+  readonly coordinator: ProjectCoordinator;
+}
+
+export function startProjects({ desktop, serve }: Chat, sessionIndex: SessionIndex): Projects {
+  const store = createProjectStore(desktop.folders.userData);
+  const coordinator = new ProjectCoordinator({ store, sessionIndex });
+  serve(createProjectOperations({ projects: coordinator, sessionIndex, opener: desktop.services.opener }));
+  return { store, coordinator };
+}

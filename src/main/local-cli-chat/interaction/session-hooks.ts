@@ -1,30 +1,37 @@
 import type { PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ExecutionSelection } from '#shared-types/local-cli-chat/snapshots.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
-import type { CurrentAccount } from '../authentication/index.ts';
+import type { CurrentAccount, RendererAuthorization } from '../authentication/index.ts';
 import type { SessionIndex, SessionOwnershipStore, TemporarySessionRegistry } from '../history/index.ts';
-import type { AcceptedDraftSelection } from '../interaction/draft-operations.ts';
-import type { ResolvedSession } from '../interaction/session-execution-controller.ts';
-import type { ModelCatalogCoordinator } from '../model-catalog/index.ts';
+import type { AcceptedDraftSelection } from './draft-operations.ts';
+import type { ResolvedSession } from './session-execution-controller.ts';
+
+export interface StoredSelections {
+  recordCommittedSelection(
+    authorization: RendererAuthorization,
+    session: SessionRef,
+    selection: ExecutionSelection,
+  ): Promise<void>;
+}
 
 export interface SessionHooksOptions {
   account: CurrentAccount;
   index: Pick<SessionIndex, 'reload' | 'projectAcceptedSession'>;
   ownership: Pick<SessionOwnershipStore, 'upsert'>;
   temporarySessions: Pick<TemporarySessionRegistry, 'acceptDraft'>;
-  catalog: Pick<ModelCatalogCoordinator, 'recordCommittedSelection'>;
+  selections: StoredSelections;
   snapshotOf: (session: SessionRef) => Parameters<TemporarySessionRegistry['acceptDraft']>[0]['snapshot'];
   publishIndex: (indexRevision: string) => void;
 }
 
 /** What the host remembers when a session becomes real. Of temporary ones it remembers nothing. */
 export function createSessionHooks(options: SessionHooksOptions) {
-  const { account, index, ownership, temporarySessions, catalog, snapshotOf, publishIndex } = options;
+  const { account, index, ownership, temporarySessions, selections, snapshotOf, publishIndex } = options;
 
   const rememberSelection = async (session: SessionRef, selection: ExecutionSelection): Promise<void> => {
     const authorization = account.context();
     if (!authorization) throw new Error('authentication_required');
-    await catalog.recordCommittedSelection(authorization, session, selection);
+    await selections.recordCommittedSelection(authorization, session, selection);
   };
 
   return {

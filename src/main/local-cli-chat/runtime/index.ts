@@ -1,0 +1,59 @@
+/** The processes of the agents, and what they say. */
+import { join } from 'node:path';
+import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
+import { ClaudePlugins, claudeSubagentSystemPromptAppend, claudeSystemPromptAppend } from '../adapters/claude/index.ts';
+import { CodexProcessManager } from '../adapters/codex/index.ts';
+import type { Chat } from '../contract/chat.ts';
+import type { CredentialResolver } from '../credential-resolution/index.ts';
+import { CompositeNativeLaunch } from './composite-native-launch.ts';
+import { LocalModelBridgeProcessManager } from './local-model-bridge-process-manager.ts';
+import type { NativeLaunchOptions } from './native-launch.ts';
+import { NativeRuntimeFactory } from './native-runtime-factory.ts';
+import { bindPowerMonitor, RuntimeLifecycleManager } from './runtime-lifecycle-manager.ts';
+
+export interface RuntimeOptions extends Pick<
+  NativeLaunchOptions,
+  'resolvers' | 'resolveMcpServerDisplayName' | 'claudeSessions' | 'loadClaudeSkillDisplayNames'
+> {
+  credentialResolver: CredentialResolver;
+  /** Where the programs lie that run beside the host. */
+  programs: string;
+}
+
+export interface Runtime {
+  lifecycle: RuntimeLifecycleManager;
+  modelBridge: LocalModelBridgeProcessManager;
+  runtimeFactory: NativeRuntimeFactory;
+}
+
+export function startRuntime({ desktop }: Chat, options: RuntimeOptions): Runtime {
+  const { services, folders, exit, diagnostics } = desktop;
+  const { credentialResolver, programs, ...launch } = options;
+  const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
+  exit.onExit(bindPowerMonitor(services.power, lifecycle));
+  const modelBridge = new LocalModelBridgeProcessManager({
+    command: [process.execPath, join(programs, 'model-bridge/main.ts')],
+    workingDirectory: folders.home,
+  });
+  exit.onExit(() => modelBridge.shutdown());
+  const launchPort = new CompositeNativeLaunch({
+    ...launch,
+    diagnostics,
+    codexHome: folders.codexHome,
+    codexProcessManager: new CodexProcessManager(),
+    claudePlugins: new ClaudePlugins(),
+    claudeSystemPromptAppend,
+    claudeSubagentSystemPromptAppend,
+    claudeBuiltInMcpServers: [
+      {
+        key: 'varlune_products',
+        transport: 'stdio',
+        command: process.execPath,
+        args: [join(programs, 'product-mcp-server/main.ts')],
+      },
+    ],
+    localModelBridge: modelBridge,
+  });
+  const runtimeFactory = new NativeRuntimeFactory({ credentialResolver, launchPort, diagnostics });
+  return { lifecycle, modelBridge, runtimeFactory };
+}
