@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { ActivityEntry } from '#shared-types/local-cli-chat/activity.ts';
 import type { JsonObject } from '../../kit/json.ts';
-import { present } from '../adapters/unified/native-values.ts';
+import { present } from '../adapters/native-values.ts';
 
 /** A subagent, a background task or a scheduled task, with what only the host knows of it. */
 export interface ActivityRecord extends ActivityEntry {

@@ -4,7 +4,7 @@ import type { ActivityEntry } from '#shared-types/local-cli-chat/activity.ts';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import { isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { countIn, present, timeIn } from '../adapters/unified/native-values.ts';
+import { countIn, present, timeIn } from '../adapters/native-values.ts';
 
 export type ActivityIdKind = 'subagent' | 'background_task' | 'plan' | 'scheduled_task';
 

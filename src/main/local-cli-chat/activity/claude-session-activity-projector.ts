@@ -1,9 +1,8 @@
 import type { ActivityEntry, BackgroundTask, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import type { ClaudeNativeEvent } from '../adapters/claude/index.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { publicSkillLabel } from '../adapters/unified/claude/claude-skill-identity.ts';
-import type { ItemResolvers } from '../adapters/unified/content-items.ts';
-import { present } from '../adapters/unified/native-values.ts';
+import { publicSkillLabel, type ResolveSkillDisplayName } from '../adapters/claude/claude-skill-identity.ts';
+import { present } from '../adapters/native-values.ts';
 import {
   ActivityCounter,
   type ActivityRecord,
@@ -29,10 +28,9 @@ import { PlanSteps } from './plan-steps.ts';
 import { ScheduledTasks } from './scheduled-tasks.ts';
 import { taskOf } from './task-events.ts';
 
-export interface ClaudeSessionActivityProjectorOptions extends Pick<
-  ItemResolvers,
-  'resolveClaudeSkillDisplayName' | 'resolveMcpToolDisplayName'
-> {
+export interface ClaudeSessionActivityProjectorOptions {
+  resolveClaudeSkillDisplayName?: ResolveSkillDisplayName;
+  resolveMcpToolDisplayName?: (toolName: string) => string | undefined;
   nativeSessionId: string;
   /** Whether the events come from a running process, which can stop what it has begun. */
   live?: boolean;

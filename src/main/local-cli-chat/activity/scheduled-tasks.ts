@@ -2,7 +2,7 @@
 import { parseClaudeUsage } from '../adapters/claude/claude-events.ts';
 import type { ClaudeEventOf, ClaudeNativeEvent } from '../adapters/claude/index.ts';
 import { isObject, isText, type JsonObject } from '../../kit/json.ts';
-import { countIn } from '../adapters/unified/native-values.ts';
+import { countIn } from '../adapters/native-values.ts';
 import type { ActivityCounter, ActivityRecord, ActivityRecords, ToolCall, ToolOutcome } from './activity-records.ts';
 import {
   activityMessageText,

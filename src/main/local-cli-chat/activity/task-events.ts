@@ -1,6 +1,6 @@
 /** What Claude Code tells about a task while it runs. */
 import { type JsonObject, objectIn } from '../../kit/json.ts';
-import { countIn } from '../adapters/unified/native-values.ts';
+import { countIn } from '../adapters/native-values.ts';
 import { type ActivityRecord, hasEnded, startOf } from './activity-records.ts';
 import {
   DESCRIPTION,

@@ -6,7 +6,7 @@ import { isObject, isText, type JsonObject, objectIn } from '../../kit/json.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude/claude-local-commands.ts';
 import { isInterruptMarkerText, type ItemResolvers, toolResultText } from '../adapters/unified/content-items.ts';
 import { compactionOf } from '../adapters/unified/context-usage.ts';
-import { timeIn } from '../adapters/unified/native-values.ts';
+import { timeIn } from '../adapters/native-values.ts';
 import { durationAssistantUuid } from './claude-history-timing.ts';
 import { isToolResultMessage, isUnreadableRecord, parentOf, uuidOf, wordsIn } from './claude-transcript.ts';
 import {

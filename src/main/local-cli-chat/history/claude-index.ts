@@ -1,7 +1,7 @@
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import { isText, type JsonObject, objectIn } from '../../kit/json.ts';
-import { managedSkillCommandId, rewriteSkillCommand } from '../adapters/unified/claude/claude-skill-identity.ts';
-import { finiteIn, normalizeSessionTitle } from '../adapters/unified/native-values.ts';
+import { managedSkillCommandId, rewriteSkillCommand } from '../adapters/claude/claude-skill-identity.ts';
+import { finiteIn, normalizeSessionTitle } from '../adapters/native-values.ts';
 import type { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
 import { createPace } from './pacing.ts';
 import {

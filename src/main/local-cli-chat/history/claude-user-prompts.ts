@@ -6,7 +6,7 @@ import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/j
 import { parseAttachmentReference } from '../adapters/unified/attachment-texts.ts';
 import { claudeTurnOrigin } from '../adapters/unified/claude/claude-inputs.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude/claude-local-commands.ts';
-import { isManagedSkillId, rewriteSkillCommand } from '../adapters/unified/claude/claude-skill-identity.ts';
+import { isManagedSkillId, rewriteSkillCommand } from '../adapters/claude/claude-skill-identity.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import { unavailableResource } from '../adapters/unified/local-resources.ts';

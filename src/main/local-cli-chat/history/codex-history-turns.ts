@@ -11,7 +11,7 @@ import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapt
 import { codexErrorReport } from '../adapters/unified/codex/codex-errors.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
-import { countIn, present, timeIn } from '../adapters/unified/native-values.ts';
+import { countIn, present, timeIn } from '../adapters/native-values.ts';
 import { wordsIn } from './claude-transcript.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';

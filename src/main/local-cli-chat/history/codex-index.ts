@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
-import { normalizeSessionTitle } from '../adapters/unified/native-values.ts';
+import { normalizeSessionTitle } from '../adapters/native-values.ts';
 import { type CodexStateDatabaseResult, type CodexThreadRow, readCodexStateDatabase } from './codex-state-database.ts';
 import { CodexThreadNameResolver } from './codex-thread-names.ts';
 import { createPace } from './pacing.ts';

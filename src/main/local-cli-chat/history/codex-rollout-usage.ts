@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import { readLines } from '../../kit/lines.ts';
 import { isObject, type JsonObject, objectIn, textIn, jsonIn } from '../../kit/json.ts';
-import { countIn, finiteIn, present } from '../adapters/unified/native-values.ts';
+import { countIn, finiteIn, present } from '../adapters/native-values.ts';
 
 /** What each of these turns used, from the log of its thread. Older threads tell it nowhere else. */
 export async function readRolloutTurnUsage(path: string, turnIds: readonly string[]): Promise<Map<string, TokenUsage>> {

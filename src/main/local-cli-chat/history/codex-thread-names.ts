@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { join } from 'node:path';
 import { isText, objectIn, jsonIn } from '../../kit/json.ts';
-import { normalizeSessionTitle } from '../adapters/unified/native-values.ts';
+import { normalizeSessionTitle } from '../adapters/native-values.ts';
 
 const LONGEST_LINE = 256 * 1024;
 const CHUNK_BYTES = 64 * 1024;

@@ -49,7 +49,7 @@ import {
   settleExecutionItem,
 } from '../adapters/unified/execution-items.ts';
 import { projectFileChanges } from '../adapters/unified/file-changes.ts';
-import { countIn, present, timeIn } from '../adapters/unified/native-values.ts';
+import { countIn, present, timeIn } from '../adapters/native-values.ts';
 import { publishableItem } from '../adapters/unified/publishable-item.ts';
 import { projectToolResultMedia } from '../adapters/unified/tool-media.ts';
 import { isIncompleteTail, isStopHookCompleted } from './claude-compacted-history.ts';

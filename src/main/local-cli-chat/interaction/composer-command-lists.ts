@@ -1,7 +1,7 @@
 /** The commands and skills that can be called in a message, made of what the agents tell about themselves. */
 import type { ComposerCommand } from '#shared-types/local-cli-chat/results.ts';
 import { isText, isTextList, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { resolveClaudeSkillIdentity } from '../adapters/unified/claude/claude-skill-identity.ts';
+import { resolveClaudeSkillIdentity } from '../adapters/claude/claude-skill-identity.ts';
 import { normalizeWorkingDirectory } from '../history/working-directories.ts';
 
 export interface CachedCommand extends Omit<ComposerCommand, 'commandId'> {

@@ -11,7 +11,7 @@ import {
   type VendorType,
 } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
-import { present } from '../adapters/unified/native-values.ts';
+import { present } from '../adapters/native-values.ts';
 
 const TITLE_MAXIMUM = 50;
 

@@ -8,8 +8,8 @@ import type {
 import { DETAIL_TEXT_MAXIMUM } from '#shared-types/codec.ts';
 import { DESCRIPTION, normalizeActivityText, SHORT, TITLE } from '../activity/activity-values.ts';
 import { isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { publicSkillLabel } from '../adapters/unified/claude/claude-skill-identity.ts';
-import { present, timeIn } from '../adapters/unified/native-values.ts';
+import { publicSkillLabel } from '../adapters/claude/claude-skill-identity.ts';
+import { present, timeIn } from '../adapters/native-values.ts';
 import type { ClaudeCommandAnswers } from './composer-command-lists.ts';
 
 /** Belongs to the program itself. */

@@ -7,7 +7,7 @@ import type { TurnOrigin, UnifiedContentItem, UnifiedTurn } from '#shared-types/
 import { hasFinalAssistantAnswer } from '../adapters/unified/content-items.ts';
 import { reduceContextUsage } from '../adapters/unified/context-usage.ts';
 import { nativeProtocolError, settleExecutionItem } from '../adapters/unified/execution-items.ts';
-import { present } from '../adapters/unified/native-values.ts';
+import { present } from '../adapters/native-values.ts';
 import { publishableItem } from '../adapters/unified/publishable-item.ts';
 import type { RuntimeInputOf, TurnCompletion, TurnEvidence } from '../adapters/unified/runtime-inputs.ts';
 import type { GrowingTurn } from './growing-turn.ts';

@@ -3,10 +3,10 @@ import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf, ItemStatus, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
-import type { ResolveSkillDisplayName } from './claude/claude-skill-identity.ts';
+import type { ResolveSkillDisplayName } from '../claude/claude-skill-identity.ts';
 import { normalizeErrorReport } from './errors.ts';
 import type { ResolveInlineMedia, ResolveResource } from './local-resources.ts';
-import { countIn } from './native-values.ts';
+import { countIn } from '../native-values.ts';
 import { truncateToByteBudget } from './public-text-budget.ts';
 
 /** Where the host looks up what an agent only names. */

@@ -7,7 +7,7 @@ import {
 } from '#shared-types/local-cli-chat/activity.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../../kit/json.ts';
-import { present } from './native-values.ts';
+import { present } from '../native-values.ts';
 import type { ContextUsageChange } from './runtime-inputs.ts';
 
 type Count = ContextUsage['count'];

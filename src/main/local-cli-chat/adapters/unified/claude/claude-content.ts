@@ -1,7 +1,7 @@
 /** The content blocks of Claude Code's messages, streamed, finished or stored. */
 import type { UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { isText, type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
-import { publicSkillLabel } from './claude-skill-identity.ts';
+import { publicSkillLabel } from '../../claude/claude-skill-identity.ts';
 import {
   assistantParts,
   type CommonFields,

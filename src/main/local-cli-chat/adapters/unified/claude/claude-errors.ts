@@ -2,7 +2,7 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
 import { nativeCodeIn, normalizeErrorReport } from '../errors.ts';
-import { countIn, present } from '../native-values.ts';
+import { countIn, present } from '../../native-values.ts';
 
 export interface ClaudeErrorEvidence {
   code?: string;

@@ -30,7 +30,7 @@ import { ClaudeUsageTracker } from './claude-usage-tracker.ts';
 import type { ItemResolvers } from '../content-items.ts';
 import { compactionOf, contextUsageFromEvent } from '../context-usage.ts';
 import { nativeProtocolError } from '../execution-items.ts';
-import { countIn, present } from '../native-values.ts';
+import { countIn, present } from '../../native-values.ts';
 import type { ConvertedInput, TurnCompletion } from '../runtime-inputs.ts';
 
 export interface ClaudeEventConverterOptions extends ItemResolvers, Pick<ClaudeTurnOptions, 'onMcpToolLifecycle'> {

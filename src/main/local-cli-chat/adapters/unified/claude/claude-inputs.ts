@@ -2,7 +2,7 @@
 import type { TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeNativeOrigin } from '../../claude/claude-events.ts';
 import { vendorUnavailableError } from '../errors.ts';
-import { present } from '../native-values.ts';
+import { present } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import type { ConvertedInput, TurnEvidence } from '../runtime-inputs.ts';
 

@@ -9,7 +9,7 @@ import {
 } from '#shared-types/local-cli-chat/messages.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
 import { isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
-import { present } from '../native-values.ts';
+import { present } from '../../native-values.ts';
 
 const requestCodec = defineCodec(interactionRequest);
 

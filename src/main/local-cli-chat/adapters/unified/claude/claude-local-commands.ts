@@ -2,7 +2,7 @@
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import { type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
 import type { TurnEvidence } from '../runtime-inputs.ts';
-import { countIn, present } from '../native-values.ts';
+import { countIn, present } from '../../native-values.ts';
 
 /** The command, when the text is nothing else. */
 export function parseLocalSlashCommand(text: string): string | undefined {

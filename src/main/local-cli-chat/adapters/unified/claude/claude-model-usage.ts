@@ -1,7 +1,7 @@
 /** The result of a turn lists every model of the session. Which of them has answered the turn? */
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import { isObject, isText, type JsonObject } from '../../../../kit/json.ts';
-import { countIn, finiteIn, present } from '../native-values.ts';
+import { countIn, finiteIn, present } from '../../native-values.ts';
 
 export type ClaudeTokenCounts = Pick<
   TokenUsage,

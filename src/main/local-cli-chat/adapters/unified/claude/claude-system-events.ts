@@ -2,7 +2,7 @@ import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import type { JsonObject } from '../../../../kit/json.ts';
 import { claudeErrorText, claudeNativeErrorEvidence, claudeTurnError, hasEvidence } from './claude-errors.ts';
 import { isGatewayQuotaMessage, isSubscriptionLimitMessage } from '../errors.ts';
-import { countIn, present } from '../native-values.ts';
+import { countIn, present } from '../../native-values.ts';
 
 /** They say nothing that belongs into the conversation, or the activities tell it. */
 export const ignoredClaudeSystemSubtypes: ReadonlySet<unknown> = new Set([

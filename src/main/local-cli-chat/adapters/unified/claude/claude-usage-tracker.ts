@@ -10,7 +10,7 @@ import {
   readClaudeModelUsage,
 } from './claude-model-usage.ts';
 import { contextUsageFromUsage, timestampOf } from '../context-usage.ts';
-import { present } from '../native-values.ts';
+import { present } from '../../native-values.ts';
 import type { ContextUsageChange } from '../runtime-inputs.ts';
 
 type CountChange = Extract<ContextUsageChange, { kind: 'count' }>;

@@ -17,7 +17,7 @@ import {
 } from '../content-items.ts';
 import { projectFileChanges } from '../file-changes.ts';
 import { resourceAt } from '../local-resources.ts';
-import { countIn, finiteIn } from '../native-values.ts';
+import { countIn, finiteIn } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import { projectGeneratedMedia, projectToolResultMedia } from '../tool-media.ts';
 

@@ -3,7 +3,7 @@ import type { CodexNativeErrorCode } from '#shared-types/local-cli-chat/native-e
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import { isText, type JsonObject, objectIn } from '../../../../kit/json.ts';
 import { nativeCodeIn, type NativeErrorReport, normalizeErrorReport } from '../errors.ts';
-import { countIn, finiteIn, present } from '../native-values.ts';
+import { countIn, finiteIn, present } from '../../native-values.ts';
 
 /** The error of a turn or a notification, for `normalizeErrorReport`. */
 export function codexErrorReport(error: JsonObject): NativeErrorReport {

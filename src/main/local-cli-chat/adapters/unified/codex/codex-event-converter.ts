@@ -13,7 +13,7 @@ import {
   normalizeErrorReport,
   vendorUnavailableError,
 } from '../errors.ts';
-import { countIn, normalizeSessionTitle, present, timeIn } from '../native-values.ts';
+import { countIn, normalizeSessionTitle, present, timeIn } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import { redactErrorText } from '../redact-error-text.ts';
 import type { ConvertedInput, TurnCompletion, TurnEvidence } from '../runtime-inputs.ts';
