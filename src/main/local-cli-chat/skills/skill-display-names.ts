@@ -1,7 +1,7 @@
 /** Former versions kept skills under names that nobody chose. Their manifests tell the true ones. */
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isManagedSkillId, type ResolveSkillDisplayName } from '../adapters/unified/claude/claude-skill-identity.ts';
+import { isManagedSkillId, type ResolveSkillDisplayName } from '../adapters/claude/claude-skill-identity.ts';
 import { MANIFEST, parseSkillManifest } from './skill-manifest.ts';
 
 export class ClaudeSkillDisplayNames {
