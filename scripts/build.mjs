@@ -23,7 +23,7 @@ const SOURCES = [
 export async function buildProgram() {
   const youngest = Math.max(...SOURCES.map(newestIn));
   const stale = BUILDS.filter((one) => isStale(one, youngest));
-  if (stale.length > 0) console.error('Building …');
+  if (stale.length > 0) console.error('Building the pages (half a minute) …');
   const results = await Promise.all(stale.map(build));
   return { ok: results.every(({ ok }) => ok), output: results.map(({ output }) => output).join('\n') };
 }

@@ -5,7 +5,7 @@ import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, r
 import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { giveUp, root, run, runtime } from './prepare.mjs';
+import { giveUp, root, run, runtime, tar } from './prepare.mjs';
 
 const NPM = {
   version: '11.19.1',
@@ -23,6 +23,7 @@ export async function makeScriptRuntime() {
   const archive = join(scriptRuntimeFolder, `${name}${isWindows ? '.zip' : '.tar.gz'}`);
   if (existsSync(archive)) return archive;
 
+  console.error('Packing the runtime of the agents …');
   mkdirSync(join(root, 'dist'), { recursive: true });
   const workshop = mkdtempSync(join(root, 'dist/script-runtime-'));
   try {
@@ -51,7 +52,7 @@ async function collect(workshop, folder) {
   const tarball = join(workshop, `npm-${NPM.version}.tgz`);
   const digest = createHash('sha512').update(readFileSync(tarball)).digest('base64');
   if (digest !== NPM.sha512) giveUp(`npm ${NPM.version} is not the package that was expected.`);
-  await run('tar', ['-xzf', tarball, '-C', join(packages, 'npm'), '--strip-components=1']);
+  await run(tar, ['-xzf', tarball, '-C', join(packages, 'npm'), '--strip-components=1']);
 
   for (const command of ['npm', 'npx']) {
     if (isWindows) cpSync(join(packages, 'npm/bin', `${command}.cmd`), join(programs, `${command}.cmd`));
@@ -61,7 +62,7 @@ async function collect(workshop, folder) {
 
 function pack(workshop, name, archive) {
   // It is unpacked once, on this computer: packing it well would take longer than all the rest.
-  if (!isWindows) return run('tar', ['--use-compress-program=gzip -1', '-cf', archive, '-C', workshop, name]);
+  if (!isWindows) return run(tar, ['--use-compress-program=gzip -1', '-cf', archive, '-C', workshop, name]);
   const { path7za } = createRequire(import.meta.url)('7zip-bin');
   return run(path7za, ['a', '-tzip', archive, name], { cwd: workshop, stdio: 'ignore' });
 }

@@ -72,6 +72,9 @@ export async function run(file, args, options = {}) {
 /** The pinned runtime, which everything but these scripts runs on. */
 export const runtime = join(root, 'node_modules/node/bin', process.platform === 'win32' ? 'node.exe' : 'node');
 
+/** Windows' own one: that of Git Bash, first on its path, takes the letter of a drive for another computer. */
+export const tar = process.platform === 'win32' ? join(process.env.SystemRoot, 'System32/tar.exe') : 'tar';
+
 /** The environment in which the pinned runtime is the first one found. */
 export const runtimeEnvironment = {
   ...process.env,

@@ -49,7 +49,9 @@ try {
 async function run(): Promise<void> {
   const debugPort = options['debug-port'] === undefined ? undefined : await freePort(options['debug-port']);
   const { startProgram } = await import('#main/index.ts');
-  const program = await startProgram({ readSettings, headless: options.headless, debugPort });
+  const { headless, json } = options;
+  const showsFailure = !headless && !json && !process.stdout.isTTY;
+  const program = await startProgram({ readSettings, headless, showsFailure, debugPort });
   if (!program) {
     report('already_running', {}, 'Varlune runs already and shows its window.');
     process.exit(0);
@@ -95,7 +97,7 @@ function welcome({ debugPort, keepsSecrets }: RunningProgram): string {
       ? 'Varlune runs without a window. Ctrl+C ends it.'
       : `Varlune is open. Closing the window hides it and npm start brings it back; ${quitKeys} there or Ctrl+C here quits.`,
     debugPort !== undefined && `Its pages can be driven at http://127.0.0.1:${debugPort}`,
-    standIns && 'Sign in with any e-mail address (bottom left); the code appears here. Then type: run ls',
+    standIns && 'Sign in with any e-mail address (bottom left); the code appears here. Then type: Show me around',
     !keepsSecrets &&
       'No key ring answers (gnome-keyring, KWallet): the sign-in lasts until you quit, and no key of your own can be stored.',
   ];

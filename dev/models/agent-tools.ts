@@ -1,7 +1,7 @@
 import { call, type OfferedTools, type Part } from './conversation.ts';
 
 /** What a script's tool commands are in the words of one agent. */
-type AgentTools = Partial<Record<string, (argument: string) => Part[]>>;
+export type AgentTools = Partial<Record<string, (argument: string) => Part[]>>;
 
 /** Either agent may come over any of the services, so its tools tell which one asks. */
 export const agentTools = (tools: OfferedTools): AgentTools =>
@@ -42,9 +42,11 @@ function claudeTools(tools: OfferedTools): AgentTools {
       run_in_background: inBackground,
     }),
   ];
+  // On Windows without Git there is no other.
+  const shell = tools.has('Bash') || !tools.has('PowerShell') ? 'Bash' : 'PowerShell';
   return {
-    run: (command) => [call('Bash', { command, description: `Run ${command}` })],
-    bg: (command) => [call('Bash', { command, description: `Run ${command}`, run_in_background: true })],
+    run: (command) => [call(shell, { command, description: `Run ${command}` })],
+    bg: (command) => [call(shell, { command, description: `Run ${command}`, run_in_background: true })],
     read: (path) => [call('Read', { file_path: path })],
     write(argument) {
       const { path, text } = fileAndText(argument);

@@ -1,7 +1,9 @@
 import { agentTools } from './agent-tools.ts';
 import { type Answer, type Question, say, think } from './conversation.ts';
+import { guide, isTourWanted } from './tour.ts';
 
 const WORD_MS = 20;
+const LINES_QUOTED = 30;
 
 /** What the agents ask by themselves: summaries, titles, a word on a task that has ended. */
 export function answerToAgent({ typed, system, tools }: Question): Answer | undefined {
@@ -13,14 +15,22 @@ export function answerToAgent({ typed, system, tools }: Question): Answer | unde
 }
 
 /** What somebody reads who just types. */
-export function friendlyAnswer({ typed, step, tools }: Question): Answer {
+export function friendlyAnswer(question: Question): Answer {
+  const { typed, step, tools, results } = question;
   if (tools.size === 0) return { parts: [say('Hello.')] };
-  if (step > 0) return { parts: [say('That is done. What is next?')], wordMs: WORD_MS };
-  const command = /^(?:please )?run `?(.+?)`?$/i.exec(typed)?.[1];
+  if (isTourWanted(typed)) return guide(question, agentTools(tools));
+  if (step > 0) return { parts: [say(report(results.at(-1)))], wordMs: WORD_MS };
+  const command = /^(?:please )?(?:run|运行) ?`?(.+?)`?$/i.exec(typed)?.[1];
   const parts = command
     ? [say(`I run \`${command}\`.`), ...(agentTools(tools).run?.(command) ?? [])]
     : [think('Somebody types to a model that cannot think. I say what can be tried here.'), say(welcome(typed))];
   return { parts, wordMs: WORD_MS };
+}
+
+/** The end of what a command has printed. */
+function report(result = ''): string {
+  const lines = result.split('\n').slice(-LINES_QUOTED).join('\n');
+  return lines ? `This is what came back:\n\n\`\`\`\`text\n${lines}\n\`\`\`\`` : 'That is done; nothing was printed.';
 }
 
 function titleOf(typed: string): string {
@@ -35,6 +45,7 @@ changes files and asks for your permission. Type one of these:
 
 | Message | What happens |
 | --- | --- |
+| \`Show me around\` | a first look at everything |
 | \`run ls -la\` | a shell command |
 | \`write: notes.md Hello\` | a new file |
 | \`ask\` | a question to you |

@@ -1,8 +1,10 @@
 import {
   type Answer,
+  type Content,
   countTokens,
   newId,
   piecesOf,
+  plainText,
   type Question,
   type StreamEvent,
   type Wire,
@@ -13,7 +15,7 @@ import { openAiFailure } from './responses-api.ts';
 
 interface ChatRequest {
   model: string;
-  messages: { role: string; content?: string | { text?: string }[] | null }[];
+  messages: { role: string; content?: Content }[];
   tools?: { function: { name: string } }[];
 }
 
@@ -24,9 +26,10 @@ export const chatCompletionsApi: Wire = {
     const systems = messages.filter(({ role }) => role === 'system' || role === 'developer');
     return {
       model,
-      typed: withoutReminders(textOf(messages[last])),
+      typed: withoutReminders(plainText(messages[last]?.content)),
       step: messages.slice(last + 1).filter(({ role }) => role === 'assistant').length,
-      system: systems.map(textOf).join('\n'),
+      results: messages.slice(last + 1).flatMap(({ role, content }) => (role === 'tool' ? [plainText(content)] : [])),
+      system: systems.map(({ content }) => plainText(content)).join('\n'),
       tools: new Map(tools.map((tool) => [tool.function.name, {}])),
       inputTokens: countTokens(messages),
     };
@@ -58,11 +61,6 @@ export const chatCompletionsApi: Wire = {
   whole: wholeCompletion,
   failure: openAiFailure,
 };
-
-function textOf(message?: ChatRequest['messages'][number]): string {
-  const content = message?.content ?? '';
-  return (typeof content === 'string' ? content : content.map(({ text = '' }) => text).join('\n')).trim();
-}
 
 function wholeCompletion({ model, inputTokens }: Question, answer: Answer) {
   const joined = (type: 'text' | 'thinking'): string | undefined =>

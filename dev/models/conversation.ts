@@ -7,6 +7,8 @@ export interface Question {
   typed: string;
   /** How many answers the model has given since. */
   step: number;
+  /** What the tools have answered since, in order. */
+  results: readonly string[];
   system: string;
   tools: OfferedTools;
   inputTokens: number;
@@ -51,6 +53,11 @@ export const call = (name: string, input: ToolCall['input']): ToolCall => ({ typ
 /** What is left of a typed text. Of the reminders that Claude Code adds, only the end of a task asks for an answer. */
 export const withoutReminders = (text: string): string =>
   text.replace(/<system-reminder>((?!<task-notification>)[^])*?<\/system-reminder>/g, '').trim();
+
+/** Text as the services take it: plain, or in parts. */
+export type Content = string | readonly { text?: string }[] | null;
+export const plainText = (content: Content = ''): string =>
+  (typeof content === 'string' ? content : (content ?? []).map(({ text = '' }) => text).join('\n')).trim();
 
 export const wordsOf = (text: string): string[] => text.match(/\s*\S+\s*$|\s*\S+/g) ?? [text];
 export const piecesOf = (text: string, length = 40): string[] =>

@@ -1,9 +1,11 @@
 import {
   type Answer,
+  type Content,
   countTokens,
   newId,
   type Part,
   piecesOf,
+  plainText,
   type Question,
   type StreamEvent,
   type Wire,
@@ -14,7 +16,7 @@ import {
 interface MessagesRequest {
   model: string;
   system?: unknown;
-  messages: { role: string; content: string | { type: string; text?: string }[] }[];
+  messages: { role: string; content: string | { type: string; text?: string; content?: Content }[] }[];
   tools?: { name: string }[];
 }
 
@@ -32,6 +34,7 @@ export const messagesApi: Wire = {
       model,
       typed: typed[last] ?? '',
       step: messages.slice(last + 1).filter(({ role }) => role === 'assistant').length,
+      results: messages.slice(last + 1).flatMap(({ content }) => resultsIn(content)),
       system: JSON.stringify(system),
       tools: new Map(tools.map(({ name }) => [name, {}])),
       inputTokens: countTokens(messages),
@@ -83,6 +86,11 @@ function typedText(content: MessagesRequest['messages'][number]['content']): str
   const texts = parts.map(withoutReminders).filter(Boolean);
   return texts.findLast((text) => !ATTACHMENT.test(text)) ?? texts.at(-1);
 }
+
+const resultsIn = (content: MessagesRequest['messages'][number]['content']): string[] =>
+  typeof content === 'string'
+    ? []
+    : content.filter(({ type }) => type === 'tool_result').map((result) => plainText(result.content));
 
 function wholeMessage({ model, inputTokens }: Question, answer: Answer) {
   return {

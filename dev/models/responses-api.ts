@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import {
   type Answer,
+  type Content,
   countTokens,
   newId,
   type OfferedTool,
   type OfferedTools,
   type Part,
+  plainText,
   type Question,
   type StreamEvent,
   type Wire,
@@ -24,6 +26,7 @@ interface Item {
   role?: string;
   content?: string | { text?: string }[];
   call_id?: string;
+  output?: Content;
   tools?: Tool[];
 }
 
@@ -45,6 +48,10 @@ export const responsesApi: Wire = {
       model,
       typed: typed[last] ?? '',
       step: new Set(calls.map(({ call_id }) => answerOfCall(call_id))).size,
+      results: items
+        .slice(last + 1)
+        .filter(({ type }) => type?.endsWith('_call_output'))
+        .map(({ output }) => plainText(output).replace(/^[^]*?\nOutput:\n/, '')),
       system: instructions,
       tools: offeredTools([...tools, ...items.flatMap((item) => item.tools ?? [])]),
       inputTokens: countTokens(input),

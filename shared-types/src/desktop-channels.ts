@@ -140,6 +140,7 @@ export const desktopChannels = {
   onWindowStateChange: stream<records.WindowState>(),
   onAppExitStarting: bareStream,
   onTrayOpenSettings: bareStream,
+  onDiskFull: bareStream,
   /** These three belong to the pages' contract, but nothing is ever pushed on them. */
   onWindowFocus: bareStream,
   onWindowBlur: bareStream,

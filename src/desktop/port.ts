@@ -91,7 +91,8 @@ export interface WindowOptions {
   readonly minimumSize?: Size;
   /**
    * False leaves the title bar to the page: `data-window-drag` marks what moves the window, `data-window-no-drag` what
-   * does not inside it; the edges resize.
+   * does not inside it; the edges resize. Where the desktop keeps its own bar, the page's root has the attribute
+   * `data-system-title-bar`.
    */
   readonly titleBar?: boolean;
   /** The user, the desktop or the page asks to close the window. "hide" keeps the page and everything in it. */

@@ -24,6 +24,7 @@ import {
 } from './desktop-files/index.ts';
 import type { Desktop, Folders } from './desktop.ts';
 import { type ApplicationExit, backgroundWorkSealed } from './exit/index.ts';
+import { watchDiskSpace } from './kit/disk-space.ts';
 import { SecretBox } from './kit/secret-box.ts';
 import { noopLocalCliDiagnostics } from './local-cli-chat/diagnostics/index.ts';
 import { accessOnlineService, isOnThisComputer, privateHostOf } from './online-service.ts';
@@ -134,6 +135,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   });
   exit.onExit(() => shell.quit());
   const mainWindow = new MainWindow({ shell, diagnostics, onClosed: quit });
+  exit.onExit(watchDiskSpace(folders.home, () => mainWindow.push(channelOf('desktop', 'onDiskFull'))));
 
   const daemon = new DaemonManager({
     productFolder: folders.product,

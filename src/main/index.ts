@@ -1,6 +1,7 @@
-import { createDesktopServices } from '#desktop/services/index.ts';
+import { createDesktopServices, type Dialogs } from '#desktop/services/index.ts';
 import { type BuildSettings, composeDesktop } from './compose-desktop.ts';
 import { ApplicationExit } from './exit/index.ts';
+import { errorMessage } from './kit/errors.ts';
 import { readFolders } from './varlune-paths.ts';
 
 export interface ProgramOptions {
@@ -8,6 +9,8 @@ export interface ProgramOptions {
   readSettings(): Promise<BuildSettings>;
   /** Shows no window. */
   readonly headless?: boolean;
+  /** Tells in a dialog what keeps it from starting: nobody reads what a program prints that an icon has started. */
+  readonly showsFailure?: boolean;
   /** Lets a test drive the pages; 0 takes a free port. */
   readonly debugPort?: number;
 }
@@ -24,10 +27,11 @@ export interface RunningProgram {
 
 /** Nothing when the program runs already: then that one shows its window. */
 export async function startProgram(options: ProgramOptions): Promise<RunningProgram | undefined> {
-  const { readSettings, headless = false, debugPort } = options;
+  const { readSettings, headless = false, showsFailure = false, debugPort } = options;
   const folders = readFolders();
   const startCommand = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   const exit = new ApplicationExit();
+  let dialogs: Dialogs | undefined;
   try {
     const services = await createDesktopServices({
       appId: 'varlune',
@@ -37,6 +41,7 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
       environment: process.env,
     });
     exit.onExit(() => services.close());
+    if (showsFailure) dialogs = services.dialogs;
     if (!(await services.singleInstance.acquire())) {
       await exit.request();
       return undefined;
@@ -60,6 +65,7 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     };
   } catch (error) {
     await exit.force();
+    await dialogs?.showError({ title: 'Varlune', message: errorMessage(error) }).catch(() => {});
     throw error;
   }
 }

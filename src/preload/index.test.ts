@@ -59,7 +59,7 @@ it('places everything in the page, where no script can change it', () => {
   expect(Object.keys(page)).toStrictEqual(['desktopApi', 'stopDaemon', 'restartDaemon', 'getDaemonUrl', 'varlune']);
   const members = Object.entries(page.varlune).map(([family, bridge]) => [family, Object.keys(bridge).length]);
   expect([['desktopApi', Object.keys(page.desktopApi).length], ...members]).toStrictEqual([
-    ['desktopApi', 71],
+    ['desktopApi', 72],
     ['oauth', 2],
     ['checkout', 2],
     ['localCliChat', 74],

@@ -284,6 +284,7 @@ export class ChromiumWindow implements ShellWindow {
       origin: this.#shell.origin,
       channel: randomUUID(),
       ownTitleBar: this.#options.titleBar === false && frame.canLoseTitleBar,
+      systemTitleBar: process.platform !== 'linux' && !this.#shell.headless,
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };

@@ -4,7 +4,10 @@ import type { PageScriptOptions, Tell } from './page-scripts.ts';
  * Moves and resizes a window without a title bar from inside its page. Runs in the isolated world of the page.
  * `data-window-drag` marks what moves the window, `data-window-no-drag` what does not inside it.
  */
-export function frameWindow(tell: Tell, { ownTitleBar }: PageScriptOptions): void {
+export function frameWindow(tell: Tell, { ownTitleBar, systemTitleBar }: PageScriptOptions): void {
+  // The first time that there is surely a root, and before the scripts of the page.
+  const markRoot = (): unknown => document.documentElement.toggleAttribute('data-system-title-bar', systemTitleBar);
+  document.addEventListener('readystatechange', markRoot, { once: true });
   if (!ownTitleBar) return;
 
   const BORDER = 5;

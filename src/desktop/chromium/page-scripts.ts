@@ -17,6 +17,7 @@ export interface PageScriptOptions {
   /** The random name of the events between the two worlds. */
   readonly channel: string;
   readonly ownTitleBar: boolean;
+  readonly systemTitleBar: boolean;
   readonly editMenu: EditMenuTexts | undefined;
 }
 

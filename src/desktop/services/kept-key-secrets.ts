@@ -3,6 +3,7 @@ import { boundedWait } from '#app-shared/base/clock.ts';
 import type { Secrets } from './ports.ts';
 
 const CIPHER = 'aes-256-gcm';
+const KEY_BYTES = 32;
 const VECTOR_BYTES = 12;
 const TAG_BYTES = 16;
 const START_LIMIT_MS = 3000;
@@ -14,7 +15,14 @@ export interface KeyKeeper {
   loadKey(): Promise<Buffer>;
 }
 
-export const newKey = (): Buffer => randomBytes(32);
+export const newKey = (): Buffer => randomBytes(KEY_BYTES);
+
+/** What the system gives back when it is asked for the key: never less than a whole one. */
+export function keyIn(text: string): Buffer {
+  const key = Buffer.from(text.trim(), 'base64');
+  if (key.length !== KEY_BYTES) throw new Error('the kept key cannot be read');
+  return key;
+}
 
 /** Encrypts with a key that the system keeps. */
 export class KeptKeySecrets implements Secrets {

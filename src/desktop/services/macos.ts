@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { type KeyKeeper, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
+import { type KeyKeeper, keyIn, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
 import { FileLoginItem } from './login-item.ts';
 import { SystemNotice } from './notice.ts';
 import type { DesktopServicesOptions, SystemServices } from './options.ts';
@@ -102,13 +102,13 @@ function keychain(appId: string, environment: Environment): KeyKeeper {
     async loadKey() {
       const find = ['find-generic-password', ...item, '-w'];
       const found = await runProgram(SECURITY, find, { environment });
-      if (found.exitCode === 0) return Buffer.from(found.output.trim(), 'base64');
+      if (found.exitCode === 0) return keyIn(found.output);
       if (found.exitCode !== notFound) throw new Error(found.errorOutput);
       // Given as input: every user can read the arguments of a program.
       const input = `add-generic-password ${item.join(' ')} -w ${newKey().toString('base64')}\n`;
       await outputOf(SECURITY, ['-i'], { environment, input });
       // It ends well whatever became of its input: only a key that is really kept may be used.
-      return Buffer.from((await outputOf(SECURITY, find, { environment })).trim(), 'base64');
+      return keyIn(await outputOf(SECURITY, find, { environment }));
     },
   };
 }

@@ -1,3 +1,6 @@
+/** A dialog of a process without windows opens behind all others, unless it belongs to a window that is above them. */
+const IN_FRONT = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
+
 /** What PowerShell does for the program. Each script finds its values in `$given` and prints its answer. */
 export const windowsScripts = {
   // Start-Process would read brackets in a name as a pattern.
@@ -22,10 +25,10 @@ $icon.ShowBalloonTip(10000, $given.title, $given.body, 'Info')
 [Windows.Forms.Application]::Run()
 $icon.Dispose()`,
   error: `Add-Type -AssemblyName System.Windows.Forms
-[void][Windows.Forms.MessageBox]::Show($given.message, $given.title, 'OK', 'Error')`,
+[void][Windows.Forms.MessageBox]::Show(${IN_FRONT}, $given.message, $given.title, 'OK', 'Error')`,
   folder: `Add-Type -AssemblyName System.Windows.Forms
 $dialog = New-Object Windows.Forms.FolderBrowserDialog -Property @{ Description = $given.title }
-if ($dialog.ShowDialog() -eq 'OK') { $dialog.SelectedPath }`,
+if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.SelectedPath }`,
   file: fileDialog('Open', 'Multiselect = $given.multiple'),
   save: fileDialog('Save', 'FileName = $given.defaultName'),
   overlay: `Add-Type -ReferencedAssemblies System.Drawing -TypeDefinition @'
@@ -54,7 +57,7 @@ public static class Overlay {
 function fileDialog(kind: 'Open' | 'Save', property: string): string {
   return `Add-Type -AssemblyName System.Windows.Forms
 $dialog = New-Object Windows.Forms.${kind}FileDialog -Property @{ Title = $given.title; Filter = $given.filter; ${property} }
-if ($dialog.ShowDialog() -eq 'OK') { $dialog.FileNames }`;
+if ($dialog.ShowDialog(${IN_FRONT}) -eq 'OK') { $dialog.FileNames }`;
 }
 
 function protection(method: 'Protect' | 'Unprotect'): string {

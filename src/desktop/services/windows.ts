@@ -1,7 +1,7 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { type KeyKeeper, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
+import { type KeyKeeper, keyIn, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
 import { FileLoginItem } from './login-item.ts';
 import { SystemNotice } from './notice.ts';
 import type { DesktopServicesOptions, SystemServices } from './options.ts';
@@ -97,10 +97,17 @@ function protectedFile(path: string, run: Run): KeyKeeper {
       const kept = await readFile(path, 'utf8').catch((error: NodeJS.ErrnoException) => {
         if (error.code !== 'ENOENT') throw error;
       });
-      if (kept !== undefined) return Buffer.from(await run('unprotect', { data: kept }), 'base64');
+      if (kept) return keyIn(await run('unprotect', { data: kept }));
       const key = newKey();
+      const text = (await run('protect', { data: key.toString('base64') })).trim();
+      if (!text) throw new Error('the system has not protected the key');
       await mkdir(dirname(path), { recursive: true });
-      await writeFile(path, (await run('protect', { data: key.toString('base64') })).trim(), { flag: 'wx' });
+      // What a crash or a full disk has left empty.
+      if (kept === '') await rm(path);
+      await writeFile(path, text, { flag: 'wx', flush: true }).catch(async (error: NodeJS.ErrnoException) => {
+        if (error.code !== 'EEXIST') await rm(path, { force: true });
+        throw error;
+      });
       return key;
     },
   };

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { delay } from '#app-shared/base/clock.ts';
+import { noteFailedWrite } from './disk-space.ts';
 import { errorCode } from './errors.ts';
 
 export interface AtomicWriteOptions {
@@ -19,6 +20,7 @@ export async function writeFileAtomically(
   { mode = 0o666, beforeCommit, rename: move = rename }: AtomicWriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: mode === 0o600 ? 0o700 : 0o777 });
+  void removeLeftovers(dirname(path));
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, 'wx', mode);
@@ -31,8 +33,25 @@ export async function writeFileAtomically(
     await beforeCommit?.();
     await renameWithPatience(temporary, path, move);
   } catch (error) {
+    noteFailedWrite(error);
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
+  }
+}
+
+const LEFTOVER = /\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
+const LEFTOVER_AGE_MS = 60_000;
+const clearedFolders = new Set<string>();
+
+/** A program that is killed while it writes leaves its new file beside the old one. */
+async function removeLeftovers(folder: string): Promise<void> {
+  if (clearedFolders.has(folder)) return;
+  clearedFolders.add(folder);
+  for (const name of await readdir(folder).catch(() => [])) {
+    if (!LEFTOVER.test(name)) continue;
+    const path = join(folder, name);
+    const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Infinity }));
+    if (Date.now() - mtimeMs > LEFTOVER_AGE_MS) await rm(path, { force: true }).catch(() => {});
   }
 }
 

@@ -47,6 +47,8 @@ export interface PlatformRepair {
   signal: AbortSignal;
 }
 
+/** Windows' own one: another that is first on the path may take the letter of a drive for another computer. */
+const TAR = process.platform === 'win32' ? join(process.env.SystemRoot ?? '', 'System32/tar.exe') : 'tar';
 const REPAIR_LIMIT_MS = 10 * 60_000;
 
 /**
@@ -72,7 +74,7 @@ export async function repairPlatformPackage({ packageName, prefix, registry, npm
 
     await mkdir(plan.expectedDirectory, { recursive: true });
     const args = ['-xzf', join(folder, tarball), '-C', plan.expectedDirectory, '--strip-components=1'];
-    assertSuccess(await npm.programs.run({ file: 'tar', args, ...limits }), 'tar 解压失败');
+    assertSuccess(await npm.programs.run({ file: TAR, args, ...limits }), 'tar 解压失败');
     if (!(await holdsFiles(plan.expectedDirectory))) {
       throw new Error('Platform package directory is empty after extraction');
     }

@@ -1,2 +1,2 @@
 export { apiClient, apiRequest, type ApiRequestOptions } from './api-client.ts';
-export { apiBaseUrl, serverContentUrl, serverOrigin } from './service-origin.ts';
+export { apiBaseUrl, isServiceOnThisComputer, serverContentUrl, serverOrigin } from './service-origin.ts';

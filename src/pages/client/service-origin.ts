@@ -2,6 +2,8 @@
 const named = globalThis.document?.querySelector<HTMLMetaElement>('meta[name="service-origin"]')?.content ?? '';
 
 export const serverOrigin = URL.parse(named)?.origin ?? '';
+/** Such a service is the program's own, which sends no mail. */
+export const isServiceOnThisComputer = /^https?:\/\/(127\.0\.0\.1|localhost)(:|$)/.test(serverOrigin);
 /** Of every REST call; the sign-in lies outside it. */
 export const apiBaseUrl = `${serverOrigin}/api/app`;
 

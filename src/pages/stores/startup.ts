@@ -22,6 +22,7 @@ export const useStartupStore = defineStore('startup', () => {
   const stepStatus = ref(nothingDone());
   const currentStep = ref<PreflightStep | null>(null);
   const currentPhase = ref<string | null>(null);
+  const phases = new Map<PreflightStep, string>();
   const completed = ref(false);
   const running = ref(false);
   const criticalError = shallowRef<NonNullable<StartupPreflightResult['criticalFailure']> | null>(null);
@@ -59,10 +60,14 @@ export const useStartupStore = defineStore('startup', () => {
     }
   }
 
+  /** Both agents are installed at once: when one is done, the other is named. */
   function showProgress({ step, phase }: StartupPreflightProgress): void {
-    currentStep.value = step;
-    currentPhase.value = phase;
+    phases.set(step, phase);
     stepStatus.value[step] = statusOfPhase[phase] ?? 'active';
+    const isActive = (one: PreflightStep): boolean => stepStatus.value[one] === 'active';
+    const named = isActive(step) ? step : (startupPreflightSteps.find(isActive) ?? step);
+    currentStep.value = named;
+    currentPhase.value = phases.get(named) ?? null;
   }
 
   return {

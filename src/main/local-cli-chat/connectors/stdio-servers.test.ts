@@ -2,7 +2,13 @@ import { expect, test } from 'vitest';
 import { customMcpEnvironment } from './stdio-servers.ts';
 
 const windows = { Path: 'C:\\Tools;C:\\Git;;c:\\tools', ProgramFiles: 'C:\\Program Files', OneDrive: 'C:\\Drive' };
-const posix = { PATH: '/bin:/usr/bin:/bin', HOME: '/home/ada', SHELL: '() { :; }', API_KEY: 'secret' };
+const posix = {
+  PATH: '/bin:/usr/bin:/bin',
+  HOME: '/home/ada',
+  SHELL: '() { :; }',
+  API_KEY: 'secret',
+  https_proxy: 'http://p',
+};
 
 test.each<[string, Parameters<typeof customMcpEnvironment>[0], Record<string, string>]>([
   [
@@ -23,7 +29,7 @@ test.each<[string, Parameters<typeof customMcpEnvironment>[0], Record<string, st
   [
     'other systems',
     { platform: 'linux', runtimeFolder: '/node/bin', baseEnv: posix, customEnv: { KEY: 'value', Path: 'x' } },
-    { PATH: '/node/bin:/bin:/usr/bin', HOME: '/home/ada', KEY: 'value', Path: 'x' },
+    { PATH: '/node/bin:/bin:/usr/bin', HOME: '/home/ada', https_proxy: 'http://p', KEY: 'value', Path: 'x' },
   ],
 ])('on %s a server gets only what it needs of the host’s environment', (_, options, expected) => {
   expect(customMcpEnvironment(options)).toEqual(expected);

@@ -39,8 +39,23 @@ export interface CustomMcpEnvironmentOptions {
   readonly platform?: NodeJS.Platform;
 }
 
-const POSIX_VARIABLES = ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER'];
+/** Behind a company's certificate or proxy no package and no service is reached without them. */
+const NETWORK_VARIABLES = [
+  'ALL_PROXY',
+  'HTTPS_PROXY',
+  'HTTP_PROXY',
+  'NODE_EXTRA_CA_CERTS',
+  'NO_PROXY',
+  'SSL_CERT_DIR',
+  'SSL_CERT_FILE',
+];
+const POSIX_VARIABLES = [
+  ...['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER'],
+  ...NETWORK_VARIABLES,
+  ...['all_proxy', 'https_proxy', 'http_proxy', 'no_proxy'],
+];
 const WINDOWS_VARIABLES = [
+  ...NETWORK_VARIABLES,
   'APPDATA',
   'HOMEDRIVE',
   'HOMEPATH',

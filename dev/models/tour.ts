@@ -1,0 +1,57 @@
+import { type AgentTools } from './agent-tools.ts';
+import { type Answer, type Part, type Question, say, think } from './conversation.ts';
+
+/** "Show me around": a short story that reads, asks, changes a file and tells what to try next. */
+export const isTourWanted = (typed: string): boolean => /^(please )?show me around\b|^带我(转|看|逛)/i.test(typed);
+
+const NOTE = `# A look around
+
+- [ ] Open this file in the workbench
+- [ ] Ask for a change
+`;
+
+/** The n-th answer is what the n-th of these says. */
+const STEPS: ((tools: AgentTools, results: readonly string[]) => Part[])[] = [
+  ({ run }) => [
+    think('Somebody is here for the first time. I look at the project, ask one thing and change one file.'),
+    say('Gladly. First I look at what lies here.'),
+    ...(run?.('ls') ?? []),
+  ],
+  ({ read, run }, [listing = '']) => {
+    const known = filesIn(listing).find((name) => /^(readme|package\.json|notes|tour)/i.test(name));
+    return known
+      ? [say(`\`${known}\` tells most about a project, so I read it.`), ...(read?.(known) ?? [])]
+      : [say('No README yet. Is it under version control?'), ...(run?.('git status --short --branch') ?? [])];
+  },
+  ({ ask }) => [say('Before I change anything, one question.'), ...(ask?.('') ?? [])],
+  ({ write }, results) => [
+    say('Thank you. I write a note; you are asked before anything is changed.'),
+    ...(write?.(`${noteName(results)} ${NOTE.trimEnd().replaceAll('\n', '\\n')}`) ?? []),
+  ],
+  ({ edit }, results) => [
+    say('And I tick off what we have done.'),
+    ...(edit?.(`${noteName(results)} - [ ] Ask for a change => - [x] Ask for a change`) ?? []),
+  ],
+  (_, results) => [
+    say(`That was a whole turn: I **read**, **asked** and **changed** a file.
+
+The card below shows \`${noteName(results)}\`; open it to see each line. You could go on with
+
+- \`run ls -la\` for a command,
+- \`plan\` for a list of steps,
+- a provider with your own key (settings, models) for an agent that thinks.`),
+  ],
+];
+
+export function guide({ step, results }: Question, tools: AgentTools): Answer {
+  const tell = STEPS[Math.min(step, STEPS.length - 1)]!;
+  return { parts: tell(tools, results), wordMs: 20 };
+}
+
+const filesIn = (listing: string): string[] => listing.split('\n').map((line) => line.trim());
+
+function noteName([listing = '']: readonly string[]): string {
+  const taken = new Set(filesIn(listing));
+  const names = ['tour.md', ...Array.from({ length: 99 }, (_, index) => `tour-${index + 2}.md`)];
+  return names.find((name) => !taken.has(name)) ?? 'tour.md';
+}
