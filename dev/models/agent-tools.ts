@@ -31,7 +31,14 @@ const QUESTIONS = [
       { label: 'L', description: 'Large' },
     ],
   },
-] as const;
+];
+
+/** "Question? | Option | Option", or the usual two. */
+function questionsIn(argument: string): typeof QUESTIONS {
+  const [question = '', ...labels] = argument.split('|').map((part) => part.trim());
+  if (labels.length === 0) return QUESTIONS;
+  return [{ header: 'Choice', question, options: labels.map((label) => ({ label, description: '' })) }];
+}
 
 function claudeTools(tools: OfferedTools): AgentTools {
   const agent = (script: string, inBackground: boolean): Part[] => [
@@ -56,9 +63,9 @@ function claudeTools(tools: OfferedTools): AgentTools {
       const { path, before, after } = fileAndChange(argument);
       return [call('Edit', { file_path: path, old_string: before, new_string: after })];
     },
-    ask: () => [
+    ask: (argument) => [
       call('AskUserQuestion', {
-        questions: QUESTIONS.map((question, index) => ({ ...question, multiSelect: index === 1 })),
+        questions: questionsIn(argument).map((question, index) => ({ ...question, multiSelect: index === 1 })),
       }),
     ],
     plan: () => [
@@ -102,9 +109,9 @@ function codexTools(tools: OfferedTools): AgentTools {
       const { path, before, after } = fileAndChange(argument);
       return patch(`*** Update File: ${path}`, '@@', `-${before}`, `+${after}`);
     },
-    ask: () => [
+    ask: (argument) => [
       use('request_user_input', {
-        questions: QUESTIONS.map((question) => ({ ...question, id: question.header.toLowerCase() })),
+        questions: questionsIn(argument).map((question) => ({ ...question, id: question.header.toLowerCase() })),
       }),
     ],
     plan: () => [

@@ -20,6 +20,7 @@ import { type Answer, call, type Question, say, think } from './conversation.ts'
  *   bg: COMMAND            in the background (Claude Code)
  *   read: PATH             write: PATH TEXT            edit: PATH OLD => NEW
  *   ask                    questions to the user       plan                  a plan of two steps
+ *   ask: TEXT | A | B      a question with these answers
  *   exitplan               a plan to approve (Claude Code)
  *   agent: SCRIPT          a subagent                  agentbg: SCRIPT       one in the background (Claude Code)
  *

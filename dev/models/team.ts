@@ -8,7 +8,7 @@ export function teamAnswers(typed: string, agent: { name: string; description: s
   const text = typed.replace(/^(@\S+\s+)+/, '').trim();
   if (!isScript(text))
     return [{ parts: [think('What may he want?'), say(friendlyWords(text, agent))], wordMs: WORD_MS }];
-  const question = { model: '', typed: text, system: '', tools: new Map(), inputTokens: 0 };
+  const question = { model: '', typed: text, system: '', tools: new Map(), results: [], inputTokens: 0 };
   return text.split(/\n(?!\+ )/).map((_, step) => play(text, { ...question, step }));
 }
 

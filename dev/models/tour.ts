@@ -4,11 +4,8 @@ import { type Answer, type Part, type Question, say, think } from './conversatio
 /** "Show me around": a short story that reads, asks, changes a file and tells what to try next. */
 export const isTourWanted = (typed: string): boolean => /^(please )?show me around\b|^带我(转|看|逛)/i.test(typed);
 
-const NOTE = `# A look around
-
-- [ ] Open this file in the workbench
-- [ ] Ask for a change
-`;
+const TITLES = ['A greeting', 'A list of steps'] as const;
+const STEPS_LEFT = '- [ ] Open this file in the workbench\\n- [ ] Ask for a change';
 
 /** The n-th answer is what the n-th of these says. */
 const STEPS: ((tools: AgentTools, results: readonly string[]) => Part[])[] = [
@@ -21,12 +18,15 @@ const STEPS: ((tools: AgentTools, results: readonly string[]) => Part[])[] = [
     const known = filesIn(listing).find((name) => /^(readme|package\.json|notes|tour)/i.test(name));
     return known
       ? [say(`\`${known}\` tells most about a project, so I read it.`), ...(read?.(known) ?? [])]
-      : [say('No README yet. Is it under version control?'), ...(run?.('git status --short --branch') ?? [])];
+      : [say('Nothing here tells what it is about. Where are we?'), ...(run?.('pwd') ?? [])];
   },
-  ({ ask }) => [say('Before I change anything, one question.'), ...(ask?.('') ?? [])],
+  ({ ask }) => [
+    say('Before I change anything, one question.'),
+    ...(ask?.(`What shall I write? | ${TITLES.join(' | ')}`) ?? []),
+  ],
   ({ write }, results) => [
     say('Thank you. I write a note; you are asked before anything is changed.'),
-    ...(write?.(`${noteName(results)} ${NOTE.trimEnd().replaceAll('\n', '\\n')}`) ?? []),
+    ...(write?.(`${noteName(results)} # ${titleIn(results)}\\n\\n${STEPS_LEFT}`) ?? []),
   ],
   ({ edit }, results) => [
     say('And I tick off what we have done.'),
@@ -47,6 +47,9 @@ export function guide({ step, results }: Question, tools: AgentTools): Answer {
   const tell = STEPS[Math.min(step, STEPS.length - 1)]!;
   return { parts: tell(tools, results), wordMs: 20 };
 }
+
+const titleIn = (results: readonly string[]): string =>
+  TITLES.find((title) => results[2]?.includes(title)) ?? 'A look around';
 
 const filesIn = (listing: string): string[] => listing.split('\n').map((line) => line.trim());
 

@@ -49,10 +49,11 @@ const NETWORK_VARIABLES = [
   'SSL_CERT_DIR',
   'SSL_CERT_FILE',
 ];
+const USER_VARIABLES = ['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER'];
 const POSIX_VARIABLES = [
-  ...['HOME', 'LOGNAME', 'PATH', 'SHELL', 'TERM', 'USER'],
+  ...USER_VARIABLES,
   ...NETWORK_VARIABLES,
-  ...['all_proxy', 'https_proxy', 'http_proxy', 'no_proxy'],
+  ...NETWORK_VARIABLES.map((name) => name.toLowerCase()),
 ];
 const WINDOWS_VARIABLES = [
   ...NETWORK_VARIABLES,
