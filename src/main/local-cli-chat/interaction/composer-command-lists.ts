@@ -32,7 +32,8 @@ export function buildClaudeComposerCommands(answers: ClaudeCommandAnswers): Cach
       .filter((skill) => allNames(skill).some(isAllowed))
       .filter((skill) => !initialSkills || allNames(skill).some((name) => initialSkills.has(name)));
 
-  const reloaded = skillsIn(listIn(objectIn(answers.skills).skills).map(objectIn));
+  const found = listIn(objectIn(answers.skills).skills).map(objectIn);
+  const reloaded = [...skillsIn(found), ...found.flatMap(toClaudeSkill).filter(isInstalledSince(listed, initial))];
   const taken = new Set(reloaded.flatMap(allNames));
   const others = skillsIn(listed.filter(({ builtin }) => builtin !== true));
   const skills = [...reloaded, ...others.filter((skill) => !allNames(skill).some((name) => taken.has(name)))];
@@ -43,6 +44,14 @@ export function buildClaudeComposerCommands(answers: ClaudeCommandAnswers): Cach
     : [...namesIn(initial.slash_commands)].filter((name) => offeredBuiltIns.has(name)).map((name) => ({ name }));
   const plain = candidates.flatMap(toClaudeCommand).filter(({ label }) => !covered.has(label) && isAllowed(label));
   return firstPerInvocation([...skills, ...plain]);
+}
+
+/** The session's start does not name a skill that came later, but the list that Claude Code tells then does. */
+function isInstalledSince(listed: readonly JsonObject[], initial: JsonObject): (skill: CachedCommand) => boolean {
+  const initialNames = namesIn(initial.slash_commands);
+  const own = listed.filter(({ builtin }) => builtin !== true).map(({ name }) => name);
+  const ownNames = namesIn(own.filter(isText));
+  return ({ nativeName }) => initialNames.size > 0 && !initialNames.has(nativeName) && ownNames.has(nativeName);
 }
 
 /** Claude Code names some commands that only a terminal or its own programs can use. */

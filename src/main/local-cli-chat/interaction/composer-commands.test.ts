@@ -49,6 +49,10 @@ it('offers what Claude Code can do in a chat, under the names that the user know
     'claude_command /own',
   ]);
   expect(names({ skills: {}, commands: initialization, initialization })).toEqual(['claude_command /compact']);
+  const [late, hidden] = [skill('late'), skill('hidden')];
+  expect(names({ skills: { skills: [late, hidden] }, commands: { commands: [late] }, initialization })).toEqual([
+    'claude_skill /late',
+  ]);
 });
 
 const codexSkills = (...skills: object[]) => ({
