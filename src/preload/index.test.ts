@@ -1,7 +1,28 @@
 import { compileFunction } from 'node:vm';
 import { build } from 'vite';
 import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import type { PageBridge } from '#shared-types/page-bridge.ts';
+import type { Family } from '#shared-types/catalogue.ts';
+import {
+  checkoutChannels,
+  desktopChannels,
+  keptTextChannels,
+  oauthChannels,
+  secureStorageChannels,
+} from '#shared-types/desktop-channels.ts';
+import {
+  connectorChannels,
+  localPluginChannels,
+  modelCatalogChannels,
+  remoteAccessChannels,
+} from '#shared-types/extension-channels.ts';
+import { localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import {
+  connectorsMembers,
+  localPluginsMembers,
+  modelSettingsMembers,
+  type PageBridge,
+  remoteAccessMembers,
+} from '#shared-types/page-bridge.ts';
 import type { PageLine } from '#shared-types/page-line.ts';
 import { decodeMessage, encodeAnswer, encodeFailure, encodeMessage } from '#shared-types/wire.ts';
 
@@ -57,22 +78,39 @@ const uuid = 'A1111111-1111-4111-8111-111111111111';
 
 it('places everything in the page, where no script can change it', () => {
   expect(Object.keys(page)).toStrictEqual(['desktopApi', 'stopDaemon', 'restartDaemon', 'getDaemonUrl', 'varlune']);
-  const members = Object.entries(page.varlune).map(([family, bridge]) => [family, Object.keys(bridge).length]);
-  expect([['desktopApi', Object.keys(page.desktopApi).length], ...members]).toStrictEqual([
-    ['desktopApi', 72],
-    ['oauth', 2],
-    ['checkout', 2],
-    ['localCliChat', 74],
-    ['modelSettings', 12],
-    ['connectors', 10],
-    ['localPlugins', 7],
-    ['remoteAccess', 6],
-    ['secureStorage', 2],
-    ['keptText', 2],
-  ]);
   const objects = [page.desktopApi, page.varlune, ...Object.values(page.varlune)];
   expect(objects.every(Object.isFrozen)).toBe(true);
   expect(Object.getOwnPropertyDescriptor(page, 'varlune')).toMatchObject({ writable: false, configurable: false });
+});
+
+/** Members that have another name than their entry. */
+const renamed: Record<string, Record<string, string>> = {
+  localCliChat: {
+    subscribeEvents: 'event',
+    subscribeUnreadChanges: 'unreadChanged',
+    subscribeNavigationTargets: 'navigationTarget',
+  },
+  modelSettings: modelSettingsMembers,
+  connectors: connectorsMembers,
+  localPlugins: localPluginsMembers,
+  remoteAccess: remoteAccessMembers,
+};
+
+it.each<[string, Family, withoutEntry?: string[]]>([
+  ['desktopApi', desktopChannels, ['getPlatform', 'getFileLocalPath']],
+  ['oauth', oauthChannels],
+  ['checkout', checkoutChannels],
+  ['secureStorage', secureStorageChannels],
+  ['keptText', keptTextChannels],
+  ['localCliChat', localCliChatChannels],
+  ['modelSettings', modelCatalogChannels],
+  ['connectors', connectorChannels],
+  ['localPlugins', localPluginChannels],
+  ['remoteAccess', remoteAccessChannels],
+])('has a member of %s for each entry of its catalogue', (family, entries, withoutEntry = []) => {
+  const bridges: Record<string, object> = { desktopApi: page.desktopApi, ...page.varlune };
+  const members = Object.keys(bridges[family]!).map((name) => renamed[family]?.[name] ?? name);
+  expect(members.sort()).toStrictEqual([...Object.keys(entries), ...withoutEntry].sort());
 });
 
 describe('requests', () => {

@@ -57,11 +57,6 @@ beforeEach(() => {
   bridge = createLocalCliChatBridge(host);
 });
 
-test('there is a member for each operation and each stream', () => {
-  expect(Object.keys(localCliChatChannels)).toHaveLength(74);
-  expect(Object.keys(bridge)).toHaveLength(74);
-});
-
 describe('sign-in', () => {
   test('before it nothing is sent, and subscriptions stay silent for good', async () => {
     const heard: unknown[] = [];

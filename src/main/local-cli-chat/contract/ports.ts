@@ -6,15 +6,15 @@ import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests
 import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
 import type { PermissionMode, PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type {
-  ConfigurationState,
   DraftSession,
   ExecutionSelection,
   RuntimeSnapshot,
   SelectionChoice,
 } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { NativeInputRequest } from '../adapters/unified/native-input-mapper.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
+import type { AuthorizationLease as RequestLease } from '../authentication/index.ts';
+import type { ResourceOwner } from '../authentication/resource-owner.ts';
 import type { LocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { PermissionModeState } from '../adapters/permission-modes.ts';
 import type {
@@ -32,10 +32,7 @@ export interface Caller {
 }
 
 /** The right of one request to act for a signed-in window. */
-export interface AuthorizationLease {
-  readonly authEpoch: string;
-  assertCurrent(): boolean;
-}
+export type AuthorizationLease = Pick<RequestLease, 'authEpoch' | 'assertCurrent'>;
 
 // ---- Events ----
 
@@ -48,33 +45,6 @@ export interface RevisionClock {
 export interface EventOutlet {
   emit(events: readonly UnifiedEvent[]): void;
   setSink(sink: (batch: readonly UnifiedEvent[]) => void): void;
-}
-
-/**
- * Folds what happens in a session into its snapshot. An "input.accepted" for a turn that has already ended must not
- * start it again: the agent may have been faster than its answer.
- */
-export interface SessionReducer {
-  /** The state itself, not a copy: read it, neither keep nor change it. */
-  readonly snapshot: Readonly<RuntimeSnapshot>;
-  getSnapshot(): RuntimeSnapshot;
-  apply(input: RuntimeInput): UnifiedEvent[];
-  setConfigurationState(state?: ConfigurationState): UnifiedEvent[];
-  replaceAppliedRouteEvidence(evidence: RouteEvidence): void;
-  replaceRuntimeInstance(runtimeInstanceId: string): UnifiedEvent[];
-}
-
-export interface SessionReducerOptions {
-  session: SessionRef;
-  runtimeInstanceId: string;
-  permissionMode: PermissionMode;
-  persistenceMode: PersistenceMode;
-  processState: RuntimeSnapshot['processState'];
-  selection: ExecutionSelection;
-  appliedRouteEvidence: RouteEvidence;
-  contextUsage?: RuntimeSnapshot['contextUsage'];
-  revisionClock: RevisionClock;
-  now: () => number;
 }
 
 // ---- A live session ----
@@ -152,7 +122,7 @@ export interface InteractionPort {
 // ---- The controller, as the operations of the local chat use it ----
 
 /** A window, by its id, or a paired browser. */
-export type MessageOwner = number | { kind: 'remote'; computerId: string; authorizationId: string };
+export type MessageOwner = ResourceOwner;
 
 export interface SessionExecution {
   /** For work that waits: checks the lease, the remote access and that the same sign-in still lasts. */

@@ -1,7 +1,9 @@
 import { mended } from '#shared-types/codec.ts';
 import { type UnifiedEvent, unifiedEventCodec } from '#shared-types/local-cli-chat/events.ts';
+import type { PermissionMode, PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type {
   ConfigurationState,
+  ExecutionSelection,
   ExecutionState,
   PresentationState,
   RuntimeSnapshot,
@@ -10,16 +12,29 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { emptyContextUsage, reduceContextUsage } from '../adapters/unified/context-usage.ts';
 import { limitPublicText } from '../adapters/unified/public-text-budget.ts';
 import type { ContextUsageChange, RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
-import type { RevisionClock, SessionReducer, SessionReducerOptions } from '../contract/ports.ts';
+import type { RevisionClock } from '../contract/ports.ts';
 import { SessionSnapshot } from './session-snapshot.ts';
 import { SubagentFolding } from './subagent-folding.ts';
 import { type RuntimeNews, TurnFolding } from './turn-folding.ts';
+
+export interface SessionReducerOptions {
+  session: SessionRef;
+  runtimeInstanceId: string;
+  permissionMode: PermissionMode;
+  persistenceMode: PersistenceMode;
+  processState: RuntimeSnapshot['processState'];
+  selection: ExecutionSelection;
+  appliedRouteEvidence: RouteEvidence;
+  contextUsage?: RuntimeSnapshot['contextUsage'];
+  revisionClock: RevisionClock;
+  now: () => number;
+}
 
 /**
  * Folds what happens in a session into its snapshot, and numbers what the pages get to know of it. Whatever it has
  * answered stays as it was: unchanged parts are shared, not copied, so an event costs the same in a long conversation.
  */
-export class UnifiedEventReducer implements SessionReducer {
+export class UnifiedEventReducer {
   readonly #snapshot: SessionSnapshot;
   readonly #turns: TurnFolding;
   readonly #subagents: SubagentFolding;
@@ -45,6 +60,7 @@ export class UnifiedEventReducer implements SessionReducer {
     this.#subagents = new SubagentFolding(this.#snapshot);
   }
 
+  /** The state itself, not a copy: read it, neither keep nor change it. */
   get snapshot(): Readonly<RuntimeSnapshot> {
     return this.#snapshot.state;
   }
@@ -53,6 +69,7 @@ export class UnifiedEventReducer implements SessionReducer {
     return this.#snapshot.publish();
   }
 
+  /** An "input.accepted" for a turn that has already ended does not start it again: the agent may be faster than its answer. */
   apply(input: RuntimeInput): UnifiedEvent[] {
     const { executionState, presentationState } = this.snapshot;
     this.#snapshot.changed = false;

@@ -1,7 +1,6 @@
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { SessionReducerOptions } from '../../contract/ports.ts';
 import { ProcessRevisionClock } from '../event-outlet.ts';
-import { UnifiedEventReducer } from '../unified-event-reducer.ts';
+import { type SessionReducerOptions, UnifiedEventReducer } from '../unified-event-reducer.ts';
 
 export function newReducer(
   vendorType: SessionRef['vendorType'] = 'claude_code',
