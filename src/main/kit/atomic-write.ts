@@ -11,17 +11,23 @@ export interface AtomicWriteOptions {
   /** Asked when everything is written, before the new content takes the old one's place. A failure leaves the old. */
   beforeCommit?: () => unknown;
   rename?: typeof rename;
+  /** Where the new content is until then, in the same folder. */
+  temporary?: string;
 }
 
 /** Readers find either the old or the new content, whatever happens meanwhile. */
 export async function writeFileAtomically(
   path: string,
   data: string | Uint8Array,
-  { mode = 0o666, beforeCommit, rename: move = rename }: AtomicWriteOptions = {},
+  {
+    mode = 0o666,
+    beforeCommit,
+    rename: move = rename,
+    temporary = `${path}.${randomUUID()}.tmp`,
+  }: AtomicWriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: mode === 0o600 ? 0o700 : 0o777 });
   void removeLeftovers(dirname(path));
-  const temporary = `${path}.${randomUUID()}.tmp`;
   try {
     const file = await open(temporary, 'wx', mode);
     try {

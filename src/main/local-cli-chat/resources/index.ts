@@ -12,7 +12,7 @@ import { createResourceOperations } from './resource-operations.ts';
 import { WorkingDirectoryTree } from './working-directory-tree.ts';
 
 export { LocalResourceRegistry, WorkingDirectoryTree };
-export { deriveProductResources } from './product-resources.ts';
+export { deriveProductResources, deriveProductResourcesNow } from './product-resources.ts';
 export type { RemoteOwner, ResourceOwner } from '../authentication/resource-owner.ts';
 export type { StagedInputFile } from './verified-copy.ts';
 

@@ -1,4 +1,5 @@
 /** What an agent has made for the user outside of the folder that it works in. */
+import { realpathSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { type PathRules, pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type { ProductResource, ProductResourceList } from '#shared-types/local-cli-chat/local-resources.ts';
@@ -17,8 +18,25 @@ type Origin = Pick<ProductResource, 'sourceTurnId' | 'sourceItemId'>;
 export async function deriveProductResources({ workingDirectory, turns }: SessionWork): Promise<ProductResourceList> {
   const folder = absolute(workingDirectory);
   if (folder === undefined) return listOf([]);
-  // Agents name their files by either way into the folder.
-  const folders = [folder, await realpath(folder).catch(() => folder)];
+  return productsOutside([folder, await realpath(folder).catch(() => folder)], turns);
+}
+
+/** For an event that has to go on at once. */
+export function deriveProductResourcesNow({ workingDirectory, turns }: SessionWork): ProductResourceList {
+  const folder = absolute(workingDirectory);
+  return folder === undefined ? listOf([]) : productsOutside([folder, realPathOf(folder)], turns);
+}
+
+function realPathOf(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return folder;
+  }
+}
+
+/** Agents name their files by either way into the folder. */
+function productsOutside(folders: readonly string[], turns: readonly UnifiedTurn[]): ProductResourceList {
   const products = new Products(folders);
   for (const { turnId, items } of turns) {
     for (const item of items) {
