@@ -125,5 +125,5 @@ const isFoundBy = (folder: string, path: string): boolean =>
 /** It ends there, or goes on with a separator. A short one is no part of a web address. */
 function patternOf(path: string): string {
   const isShort = /^[/\\][^/\\]+$/.test(path);
-  return `${isShort ? '(?<![\\w.-])' : ''}${RegExp.escape(path)}(?:[/\\\\]${INNER}*|(?!${SEGMENT}*[/\\\\]))`;
+  return `${isShort ? '(?<![\\w.-])' : ''}${path.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?:[/\\\\]${INNER}*|(?!${SEGMENT}*[/\\\\]))`;
 }

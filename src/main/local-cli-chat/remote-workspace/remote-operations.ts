@@ -2,6 +2,7 @@ import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import { errorResult, LocalCliOperationError, type ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type { ProjectList } from '#shared-types/local-cli-chat/listings.ts';
 import type { ExecutionSelectionOptions } from '#shared-types/local-cli-chat/results.ts';
+import type { RemoteInput, RemoteOperation } from '#shared-types/local-cli-chat/remote-operations.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnreadState } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { SessionIndex } from '../history/index.ts';
@@ -14,7 +15,6 @@ import {
   remoteFailure,
   requestOf,
 } from './remote-context.ts';
-import type { RemoteInputs, RemoteOperation } from './remote-inputs.ts';
 import { RemoteProjects, type RemoteProjectsOptions } from './remote-projects.ts';
 import { projectSuppliers } from './remote-suppliers.ts';
 
@@ -38,7 +38,12 @@ export interface RemoteServices extends RemoteProjectsOptions {
 }
 
 /** Each answers its data, or fails. */
-export type RemoteOperations = { readonly [Name in RemoteOperation]: (input: RemoteInputs[Name]) => unknown };
+export type RemoteOperations = { readonly [Name in RemoteOperation]: (input: RemoteInput<Name>) => unknown };
+
+/** What an operation answers, before anything is left out for the browser. */
+export type RemoteData<Name extends RemoteOperation> = Awaited<
+  ReturnType<ReturnType<typeof createRemoteOperations>[Name]>
+>;
 
 const capabilities = {
   workspaceRevision: 6,
@@ -59,7 +64,7 @@ export function createRemoteOperations(
   directories: RemoteDirectorySelector,
   context: RemoteExecutionContext,
   check: () => void,
-): RemoteOperations {
+) {
   const { operations: local, index, drafts } = services;
   const request = requestOf(context);
   const { accountId } = request;
@@ -76,8 +81,8 @@ export function createRemoteOperations(
   }
 
   const ofVisibleSession =
-    <Input extends { session: SessionRef }>(work: (input: Input) => unknown) =>
-    async (input: Input) => {
+    <Input extends { session: SessionRef }, Data>(work: (input: Input) => Promise<Data>) =>
+    async (input: Input): Promise<Data> => {
       await assertSession(input.session);
       return work(input);
     };
@@ -156,12 +161,12 @@ export function createRemoteOperations(
     createProject: ({ name, directoryId }) => projects.create(name, () => directories.resolve(directoryId, context)),
     updateProject: (input) => projects.update(input),
 
-    async createDraftSession({ projectId, ...input }) {
+    async createDraftSession({ projectId, persistenceMode = 'persistent', ...input }) {
       const target = projectId === undefined ? undefined : await projects.prepare(projectId);
       await target?.assertCurrent();
       const { workingDirectory, project } = target ?? {};
       const draft = await dataOf(
-        local.createDraftSession?.({ ...input, ...(target && { workingDirectory }) }, request),
+        local.createDraftSession?.({ ...input, persistenceMode, ...(target && { workingDirectory }) }, request),
       );
       drafts.assertRemoteDraftOwner(draft.draftId);
       drafts.setProjectMetadata(draft.draftId, project);
@@ -251,7 +256,7 @@ export function createRemoteOperations(
       await dataOf(local.markSessionRead?.(input, request));
       return unread();
     }),
-  };
+  } satisfies RemoteOperations;
 }
 
 type Answer<Data> = ResultEnvelope<Data> | undefined | Promise<ResultEnvelope<Data> | undefined>;

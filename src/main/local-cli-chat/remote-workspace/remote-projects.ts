@@ -8,7 +8,7 @@ import type { PreparedDirectory } from '../interaction/draft-operations.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
 import { resolveReadableDirectory } from './directories.ts';
 import { remoteFailure } from './remote-context.ts';
-import type { RemoteInputs } from './remote-inputs.ts';
+import type { RemoteInput } from '#shared-types/local-cli-chat/remote-operations.ts';
 
 type ListedProject = ProjectList['projects'][number];
 
@@ -39,7 +39,7 @@ export class RemoteProjects {
     return catalog;
   }
 
-  async page({ pageSize, cursor, reloadIndex, ...seen }: RemoteInputs['listProjects']) {
+  async page({ pageSize, cursor, reloadIndex, ...seen }: RemoteInput<'listProjects'>) {
     const { index } = this.#options;
     if (reloadIndex) await index.reload();
     const { revision: catalogRevision, projects } = await this.catalog();
@@ -83,7 +83,7 @@ export class RemoteProjects {
     );
   }
 
-  async update({ projectId, name, hidden }: RemoteInputs['updateProject']) {
+  async update({ projectId, name, hidden }: RemoteInput<'updateProject'>) {
     visibleIn(await this.catalog(), projectId);
     await this.#options.projects.update(this.#accountId, { projectId, name, hidden }, this.#check);
     return this.#changed((project) => project.id === projectId && project.hidden === (hidden ?? false));

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import type { RemoteOperation } from '#shared-types/local-cli-chat/remote-operations.ts';
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
 import { AccountBinding } from '../authentication/index.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
@@ -12,7 +13,6 @@ import { createProjectStore, ProjectCoordinator } from '../projects/index.ts';
 import { RemoteDirectorySelector, type RemoteDirectoryPage } from './directory-selector.ts';
 import {
   type RemoteExecutionContext,
-  type RemoteOperation,
   RemoteWorkspace,
   type RemoteWorkspaceOptions,
 } from './index.ts';

@@ -7,6 +7,7 @@ import {
   type ResultEnvelope,
   succeeded,
 } from '#shared-types/local-cli-chat/errors.ts';
+import type { RemoteInput, RemoteOperation } from '#shared-types/local-cli-chat/remote-operations.ts';
 import { RemoteDirectorySelector } from './directory-selector.ts';
 import { OperationReceipts } from './operation-receipts.ts';
 import {
@@ -15,8 +16,7 @@ import {
   type RemoteExecutionContext,
   remoteFailure,
 } from './remote-context.ts';
-import type { RemoteInputs, RemoteOperation } from './remote-inputs.ts';
-import { createRemoteOperations, type RemoteServices } from './remote-operations.ts';
+import { createRemoteOperations, type RemoteOperations, type RemoteServices } from './remote-operations.ts';
 
 export interface RemoteWorkspaceOptions extends RemoteServices {
   readonly directories?: RemoteDirectorySelector;
@@ -46,7 +46,7 @@ export class RemoteWorkspace {
   /** Never fails. The caller has checked the input, and runs this where the services below can find the context. */
   async dispatchAuthorizedOperation<Name extends RemoteOperation>(
     operation: Name,
-    input: RemoteInputs[Name],
+    input: RemoteInput<Name>,
     context: RemoteExecutionContext,
   ): Promise<ResultEnvelope<unknown>> {
     if (!isRemoteExecutionContextCurrent(context)) return authenticationRequiredResult();
@@ -55,7 +55,7 @@ export class RemoteWorkspace {
       this.releaseRemoteContext(context);
       throw remoteFailure('remote_authorization_revoked');
     };
-    const operations = createRemoteOperations(this.#services, this.#directories, context, check);
+    const operations: RemoteOperations = createRemoteOperations(this.#services, this.#directories, context, check);
     if (!Object.hasOwn(operations, operation)) return errorResult('type_denied');
     const work = async (): Promise<unknown> => operations[operation](input);
     try {
