@@ -74,7 +74,9 @@ async function run(): Promise<void> {
 
 async function readSettings() {
   const updateFeed = options['update-feed'];
-  if (options.service) return { serviceOrigin: options.service, updateFeed };
+  // A service for tests may have a certificate of its own.
+  const authorityFolder = process.env.VARLUNE_AUTHORITY_FOLDER;
+  if (options.service) return { serviceOrigin: options.service, authorityFolder, updateFeed };
   const { startStandIns } = await import('#dev/start-stand-ins.ts');
   const folder = join(profile, 'stand-ins');
   standIns = await startStandIns({

@@ -27,15 +27,15 @@ export class Desk {
   }
 
   /** The program at its very first start. */
-  static async fresh(): Promise<Desk> {
-    const desk = new Desk(await startSurroundings());
+  static async fresh(options?: Parameters<typeof startSurroundings>[0]): Promise<Desk> {
+    const desk = new Desk(await startSurroundings(options));
     await desk.start();
     return desk;
   }
 
   /** Ready for a first message: agents installed, signed in, English, an own provider's model, in the project. */
-  static async ready(): Promise<Desk> {
-    const desk = await Desk.fresh();
+  static async ready(options?: Parameters<typeof startSurroundings>[0]): Promise<Desk> {
+    const desk = await Desk.fresh(options);
     const { workbench } = desk;
     try {
       await workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });

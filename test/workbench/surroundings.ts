@@ -31,7 +31,8 @@ const BUS_CONFIG = (folder: string) => `<!DOCTYPE busconfig PUBLIC "-//freedeskt
 <busconfig><listen>unix:dir=${folder}</listen>
 <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy></busconfig>`;
 
-export async function startSurroundings(): Promise<Surroundings> {
+/** The service has a certificate only when somebody needs it: remote access takes no line without. */
+export async function startSurroundings({ secure = false } = {}): Promise<Surroundings> {
   const folder = mkdtempSync(join(tmpdir(), 'workbench-'));
   const inFolder = (name: string): string => {
     mkdirSync(join(folder, name), { recursive: true });
@@ -46,10 +47,11 @@ export async function startSurroundings(): Promise<Surroundings> {
   const [display, bus, models] = await Promise.all([startVirtualDisplay(), startBus(inFolder('bus')), startModels()]);
   const stopNotices = await serveNotices(bus.address, notices);
   const service = await startOnlineService({
-    secure: false,
+    secure,
     modelsUrl: models.url,
     onSignInCode: ({ email, code }) => void codes.set(email, code),
   });
+  if (secure) writeFileSync(join(inFolder('certs'), 'ca.crt'), service.certificateAuthority);
   return {
     folder,
     service,
@@ -57,6 +59,7 @@ export async function startSurroundings(): Promise<Surroundings> {
     environment: {
       ...process.env,
       PATH: [programs, join(process.execPath, '..'), process.env.PATH].join(delimiter),
+      ...(secure && { VARLUNE_AUTHORITY_FOLDER: folder }),
       LANG: 'en_US.UTF-8',
       DISPLAY: display.name,
       DBUS_SESSION_BUS_ADDRESS: bus.address,

@@ -62,7 +62,8 @@ const typedName =
   (isInOrder: (typed: string, trimmed: string) => boolean): Validator<string> =>
   (value) => {
     const trimmed = typeof value === 'string' ? value.trim() : '';
-    const isName = trimmed !== '' && !/[\u0000-\u001f\u007f]/.test(value as string) && isInOrder(value as string, trimmed);
+    const isName =
+      trimmed !== '' && !/[\u0000-\u001f\u007f]/.test(value as string) && isInOrder(value as string, trimmed);
     return isName ? trimmed : refuse('expected a name');
   };
 const projectName = typedName((_, { length }) => length <= 100);

@@ -154,9 +154,7 @@ export const remoteInteraction = variant('kind', {
     kind: oneOf('confirmation'),
     title: text,
     prompt: text,
-    subject: optional(
-      oneOf('command_execution', 'file_change', 'permission_profile', 'plan_exit', 'tool', 'other'),
-    ),
+    subject: optional(oneOf('command_execution', 'file_change', 'permission_profile', 'plan_exit', 'tool', 'other')),
     confirmLabel: optional(text),
     cancelLabel: optional(text),
     expiresAt: optional(time),

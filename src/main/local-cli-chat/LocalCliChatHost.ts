@@ -46,6 +46,8 @@ export type LocalCliChatOperations = GuardedOperations<LocalCliChatChannels>;
 /** The services behind the local chat. */
 export interface LocalCliChatServices {
   readonly operations: LocalCliChatOperations;
+  /** The value with handles of the window in place of those of a paired browser. */
+  projectResources?<T>(value: T, windowId: number): T;
   /** A page has signed in, or has confirmed that it still is. */
   onAuthenticationAuthorized(authorization: RendererAuthorization): void;
   /** Forgets what belonged to a sign-in that has ended. */
@@ -105,7 +107,7 @@ export class LocalCliChatHost {
   /** To be called once, when everything behind the operations is there. */
   registerRequestHandlers(services: LocalCliChatServices): void {
     this.#services = services;
-    const { operations } = services;
+    const operations = this.#forWindow(services);
     this.surface.serve(
       'localCliChat',
       localCliChatChannels,
@@ -149,7 +151,8 @@ export class LocalCliChatHost {
     const window = mainWindow.current;
     if (!window || !this.#guard.isWindowAuthorized(window.id)) return false;
     try {
-      const [carried, ...given] = stream === 'event' ? this.#repeatedItems.leaveOut(news as UnifiedEvent) : [news];
+      const shown = this.#services?.projectResources?.(news, window.id) ?? news;
+      const [carried, ...given] = stream === 'event' ? this.#repeatedItems.leaveOut(shown as UnifiedEvent) : [shown];
       const checked = mended<unknown>(localCliChatChannels[stream].payload, carried);
       if (checked !== undefined && mainWindow.push(channelOf('localCliChat', stream), checked, ...given)) return true;
     } catch {
@@ -157,6 +160,18 @@ export class LocalCliChatHost {
     }
     this.#repeatedItems.forget();
     return false;
+  }
+
+  #forWindow({ operations, projectResources }: LocalCliChatServices): LocalCliChatOperations {
+    if (!projectResources) return operations;
+    const shown = Object.entries(operations).map(([name, work]) => [
+      name,
+      async (...values: unknown[]) => {
+        const { windowId } = values.at(-1) as OperationRequest;
+        return projectResources(await (work as (...given: unknown[]) => unknown)(...values), windowId);
+      },
+    ]);
+    return Object.fromEntries(shown) as LocalCliChatOperations;
   }
 
   /** Ends every sign-in and every agent, or gives up waiting for them. Never fails. */

@@ -21,7 +21,11 @@ import type {
   RoutingIdentity,
 } from './ports.ts';
 import { RemoteAccessError } from './remote-access-error.ts';
-import { hashBrowserCredential, type RemoteAccessStateDocument, type RemoteAuthorizationRecord } from './state-document.ts';
+import {
+  hashBrowserCredential,
+  type RemoteAccessStateDocument,
+  type RemoteAuthorizationRecord,
+} from './state-document.ts';
 import type { RemoteAccessStateRepository } from './state-repository.ts';
 
 export interface AuthorizationManagerOptions {
@@ -431,7 +435,8 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
   ): Exchange | undefined {
     const ticket = this.#homeScreenExchanges.get(exchangeId);
     const { exchange, accountId } = ticket ? { ...ticket, accountId: ticket.account.accountId } : (this.#link ?? {});
-    if (exchange?.id !== exchangeId || accountId !== account.accountId || !exchange.isOpenedBy(secret)) return undefined;
+    if (exchange?.id !== exchangeId || accountId !== account.accountId || !exchange.isOpenedBy(secret))
+      return undefined;
     if (exchange.status !== 'pending') throw new RemoteAccessError(`authorization_exchange_${exchange.status}`);
     if (!ticket) return exchange;
     const source = findIn(document, ticket.sourceAuthorizationId);

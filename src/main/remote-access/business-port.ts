@@ -30,12 +30,13 @@ import {
 } from '../local-cli-chat/remote-workspace/index.ts';
 import { EventSubscription } from './event-subscription.ts';
 import type { RemoteBusinessContext, RemoteBusinessPort } from './ports.ts';
+import type { UploadTarget } from './resource-service.ts';
 
 /** The files that come and go, as far as the port hands their requests on. */
 export type RemoteFiles = Pick<RemoteBusinessPort, 'invoke' | 'acceptBinary' | 'resultDelivered' | 'closeTunnel'>;
 
 export interface BusinessPortOptions {
-  readonly workspace: Pick<RemoteWorkspace, 'dispatchAuthorizedOperation' | 'releaseRemoteContext'>;
+  readonly workspace: Pick<RemoteWorkspace, 'dispatchAuthorizedOperation' | 'isVisible' | 'releaseRemoteContext'>;
   readonly events: Pick<PublicEventStream, 'subscribe' | 'watermark'>;
   readonly files: RemoteFiles;
   captureAccountContext(): ProductionAccountContext | undefined;
@@ -106,6 +107,13 @@ export class RemoteBusiness implements RemoteBusinessPort {
       throw new RemoteRelayProtocolError('remote_authorization_revoked');
     }
     await this.#options.files.acceptBinary(frame, context);
+  }
+
+  /** Fails for a session or draft that the browser does not see. */
+  async assertVisible(target: UploadTarget, context: RemoteBusinessContext): Promise<void> {
+    const visit = this.#visits.get(context.tunnelId);
+    const isVisible = visit && (await this.#options.workspace.isVisible(target, visit.execution));
+    if (!isVisible) throw new RemoteRelayProtocolError('session_not_visible');
   }
 
   closeTunnel(tunnelId: string): void {
@@ -187,7 +195,8 @@ export class RemoteBusiness implements RemoteBusinessPort {
       },
     });
     const unsubscribe = events.subscribe((event) => {
-      if (!context.assertCurrent() || !visit.execution.accountContext.runtimeAuthorization.assertCurrent()) return end();
+      if (!context.assertCurrent() || !visit.execution.accountContext.runtimeAuthorization.assertCurrent())
+        return end();
       if (event.type === 'session_unread.changed' && !payload.unreadChanges) return;
       subscription.accept(projection.withFinalFiles(event));
     });

@@ -11,7 +11,10 @@ export function createRemoteAccessOperations(
   manager: RemoteAccessAuthorizationManager,
   onDecided: () => void,
 ): GuardedOperations<typeof remoteAccessChannels> {
-  async function run<T>(request: OperationRequest, work: (admission: Admission) => Promise<T>): Promise<ResultEnvelope<T>> {
+  async function run<T>(
+    request: OperationRequest,
+    work: (admission: Admission) => Promise<T>,
+  ): Promise<ResultEnvelope<T>> {
     const { accountId, authEpoch, lease } = request;
     try {
       const data = await work({ account: { accountId, authEpoch }, assertCurrent: () => lease.assertCurrent() });

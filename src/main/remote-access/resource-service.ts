@@ -34,7 +34,11 @@ export interface ResourceServiceOptions {
   readonly clock: Clock;
   /** Fails unless the browser sees the target. */
   validateTarget(target: UploadTarget, context: RemoteBusinessContext): Promise<void>;
-  onCommitted(target: UploadTarget, files: readonly RegisteredInputFile[], context: RemoteBusinessContext): Promise<void>;
+  onCommitted(
+    target: UploadTarget,
+    files: readonly RegisteredInputFile[],
+    context: RemoteBusinessContext,
+  ): Promise<void>;
   publishRead(tunnelId: string, read: ReadBytes, isWanted: () => boolean): Promise<void>;
   publishReadFailure(tunnelId: string, read: ReadBytes, code: RemoteRelayErrorCode): Promise<void>;
 }

@@ -3,7 +3,11 @@ import { constants } from 'node:fs';
 import { type FileHandle, mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Clock } from '#app-shared/base/clock.ts';
-import { type BinaryFrame, RemoteRelayProtocolError, type UploadedFile } from '#shared-types/local-cli-chat/remote-relay.ts';
+import {
+  type BinaryFrame,
+  RemoteRelayProtocolError,
+  type UploadedFile,
+} from '#shared-types/local-cli-chat/remote-relay.ts';
 import { openWithoutLink } from '../kit/safe-files.ts';
 
 interface Stream {

@@ -1,6 +1,16 @@
 /** What has to outlast a restart: this computer's name at the relay, and the browsers that may come back. */
 import { createHash } from 'node:crypto';
-import { defineCodec, type Infer, listOf, oneOf, optional, record, refined, refuse, type Validator } from '#shared-types/codec.ts';
+import {
+  defineCodec,
+  type Infer,
+  listOf,
+  oneOf,
+  optional,
+  record,
+  refined,
+  refuse,
+  type Validator,
+} from '#shared-types/codec.ts';
 import {
   browserDisplayName,
   isRemoteAccessSecret,

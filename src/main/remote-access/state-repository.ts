@@ -10,11 +10,7 @@ import { FileTooLargeError, localPathRules, openWithoutLink, readBounded } from 
 import type { SecretBox } from '../kit/secret-box.ts';
 import type { RoutingIdentity } from './ports.ts';
 import { RemoteAccessError } from './remote-access-error.ts';
-import {
-  deriveComputerId,
-  type RemoteAccessStateDocument,
-  remoteAccessStateDocumentCodec,
-} from './state-document.ts';
+import { deriveComputerId, type RemoteAccessStateDocument, remoteAccessStateDocumentCodec } from './state-document.ts';
 
 export interface StateRepositoryOptions {
   readonly userData: string;
@@ -129,7 +125,8 @@ export class RemoteAccessStateRepository {
       }
     } catch (failure) {
       if (isMissingFile(failure)) return undefined;
-      const isUnreadable = failure instanceof FileTooLargeError || errorCode(failure) === 'ERR_ENCODING_INVALID_ENCODED_DATA';
+      const isUnreadable =
+        failure instanceof FileTooLargeError || errorCode(failure) === 'ERR_ENCODING_INVALID_ENCODED_DATA';
       if (isUnreadable) return '';
       throw failure;
     }

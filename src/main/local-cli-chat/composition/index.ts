@@ -17,6 +17,7 @@ import { startSkills } from '../skills/index.ts';
 import { createChatOperations } from './chat-operations.ts';
 import { createEventSink } from './event-sink.ts';
 import { openChat } from './open-chat.ts';
+import { startRemoteAccess } from './remote-access.ts';
 import { createTemporarySessionOperations } from './temporary-session-operations.ts';
 
 const PROGRAMS = join(import.meta.dirname, '../../../../programs');
@@ -26,7 +27,7 @@ const PROGRAMS = join(import.meta.dirname, '../../../../programs');
  * own ends, with the account and with the program: the youngest ends first.
  */
 export async function composeLocalChat(desktop: Desktop): Promise<void> {
-  const { chat, open } = openChat(desktop);
+  const { chat, host, open } = openChat(desktop);
   const { account } = chat;
 
   const skills = startSkills({
@@ -120,5 +121,9 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   chat.serve(createChatOperations(chat, { ...joined, selections: models.coordinator }));
   chat.serve(createTemporarySessionOperations(chat, joined));
   chat.outlet.setSink(createEventSink(chat, { ...joined, subscription }));
-  open((agentsStopped) => runtime.modelBridge.stopAfter(agentsStopped));
+  const operations = open({
+    stopAfter: (agentsStopped) => runtime.modelBridge.stopAfter(agentsStopped),
+    projectResources: (value, windowId) => resources.projectRendererResources(value, windowId),
+  });
+  startRemoteAccess(chat, { ...joined, host, operations, models: models.coordinator, subscription });
 }

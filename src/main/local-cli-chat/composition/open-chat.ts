@@ -2,17 +2,21 @@ import type { Desktop } from '../../desktop.ts';
 import { AccountScope } from '../authentication/index.ts';
 import type { Chat } from '../contract/chat.ts';
 import { createPageOriginMatcher } from '../ipc/sender-validation.ts';
-import { LocalCliChatHost, type LocalCliChatOperations } from '../LocalCliChatHost.ts';
+import { LocalCliChatHost, type LocalCliChatOperations, type LocalCliChatServices } from '../LocalCliChatHost.ts';
 import { remoteCaller } from '../remote-workspace/execution-context.ts';
 import { BatchingEventOutlet, ProcessRevisionClock } from '../runtime/event-outlet.ts';
 
 export interface OpenedChat {
   readonly chat: Chat;
-  /**
-   * To be called once, when every room has started. `stopAfter` ends what the agents need, after them. Answers all that a
-   * page can ask for.
-   */
-  open(stopAfter: (agentsStopped: () => Promise<unknown>) => Promise<void>): LocalCliChatOperations;
+  /** For those who are no page. */
+  readonly host: Pick<LocalCliChatHost, 'publicEvents' | 'captureProductionAccountContext'>;
+  /** To be called once, when every room has started. Answers all that a page can ask for. */
+  open(options: OpenOptions): LocalCliChatOperations;
+}
+
+interface OpenOptions extends Pick<LocalCliChatServices, 'projectResources'> {
+  /** Ends what the agents need, after them. */
+  stopAfter(agentsStopped: () => Promise<unknown>): Promise<void>;
 }
 
 /** The host of the chat, and what its rooms start with. */
@@ -54,9 +58,11 @@ export function openChat(desktop: Desktop): OpenedChat {
   };
   return {
     chat,
-    open(stopAfter) {
+    host,
+    open({ stopAfter, projectResources }) {
       host.registerRequestHandlers({
         operations,
+        projectResources,
         onAuthenticationAuthorized: account.signIn,
         accountLeft: account.leave,
         clearPendingForWindow: account.end,

@@ -43,8 +43,7 @@ export function buildFinalFileSummary(
   const counts = new Map(turn.fileDiffStats?.map((stat) => [pathKey(stat.path), stat]));
   return [...changes].map(([key, { changeType, resource, diff }]) => {
     const counted = resource.displayPath === undefined ? undefined : counts.get(pathKey(resource.displayPath));
-    const { added, removed } =
-      changeType === 'created' ? { added: 0, removed: 0 } : (counted ?? countDiffLines(diff));
+    const { added, removed } = changeType === 'created' ? { added: 0, removed: 0 } : (counted ?? countDiffLines(diff));
     const owner = JSON.stringify([accountId, vendorType, nativeSessionId, turn.turnId, key]);
     const fileId = createHmac('sha256', idKey).update(owner).digest('base64url');
     return { fileId, changeType: changeType as FinalFile['changeType'], resource, added, removed };

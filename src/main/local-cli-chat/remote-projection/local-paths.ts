@@ -22,7 +22,7 @@ const passes: readonly Pass[] = [
   { paths: new RegExp(`\\\\\\\\${INNER}+`, 'g'), unfinished: new RegExp(`\\\\${INNER}*$`) },
   {
     paths: new RegExp(`(?<=^|${BEFORE})(?:file://)?/(?:${SEGMENT}+/)+${INNER}+`, 'g'),
-    unfinished: new RegExp(`(?<=^|${BEFORE})(?:file://)?/${INNER}*$`),
+    unfinished: new RegExp(`(?<=^|${BEFORE})(?:file://)?/(?!/)${INNER}*$`),
   },
 ];
 const unfinishedScheme = /(?<![A-Za-z\d_])(?:f|fi|fil|file|file:|file:\/|file:\/\/|file:\/\/\/)$/;

@@ -15,5 +15,4 @@ export const given = <Name extends string, Value, Shown>(
   name: Name,
   value: Value | undefined,
   show: (value: Value) => Shown,
-): { [Key in Name]?: Shown } =>
-  (value === undefined ? {} : { [name]: show(value) }) as { [Key in Name]?: Shown };
+): { [Key in Name]?: Shown } => (value === undefined ? {} : { [name]: show(value) }) as { [Key in Name]?: Shown };

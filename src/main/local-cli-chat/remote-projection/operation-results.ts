@@ -1,5 +1,9 @@
 import type { SessionPage, SourceHealth } from '#shared-types/local-cli-chat/listings.ts';
-import { businessCodecs, type RemoteOperation, type RemoteResult } from '#shared-types/local-cli-chat/remote-operations.ts';
+import {
+  businessCodecs,
+  type RemoteOperation,
+  type RemoteResult,
+} from '#shared-types/local-cli-chat/remote-operations.ts';
 import { createPace } from '../history/pacing.ts';
 import type { WorkspaceSessionPage } from '../history/session-index.ts';
 import type { RemoteData } from '../remote-workspace/index.ts';
@@ -7,10 +11,7 @@ import { copied, given } from './members.ts';
 import type { RemoteProjection } from './projection.ts';
 
 type Projections = {
-  readonly [Name in RemoteOperation]?: (
-    data: RemoteData<Name>,
-    projection: RemoteProjection,
-  ) => unknown;
+  readonly [Name in RemoteOperation]?: (data: RemoteData<Name>, projection: RemoteProjection) => unknown;
 };
 
 const nothing = (): object => ({});

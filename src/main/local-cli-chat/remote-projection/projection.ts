@@ -1,4 +1,8 @@
-import type { ActivityEntry, CapabilityInvocation, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
+import type {
+  ActivityEntry,
+  CapabilityInvocation,
+  SessionActivitySummary,
+} from '#shared-types/local-cli-chat/activity.ts';
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionHistory } from '#shared-types/local-cli-chat/listings.ts';
 import type { ProductResource } from '#shared-types/local-cli-chat/local-resources.ts';
@@ -208,7 +212,17 @@ export class RemoteProjection {
   };
 
   #itemWithin(item: UnifiedContentItem): RemoteContentItem {
-    const common = copied(item, 'itemId', 'turnId', 'status', 'startedAt', 'completedAt', 'actor', 'parentItemId', 'taskId');
+    const common = copied(
+      item,
+      'itemId',
+      'turnId',
+      'status',
+      'startedAt',
+      'completedAt',
+      'actor',
+      'parentItemId',
+      'taskId',
+    );
     switch (item.type) {
       case 'user_message':
         return { ...common, type: item.type, parts: this.#parts(item.parts) };
@@ -483,7 +497,12 @@ export class RemoteProjection {
           ...given('session', event.session, this.session),
         };
       case 'title.changed':
-        return { ...header, ...this.#ofSession(event), ...copied(event, 'type', 'titleSource'), title: this.text(event.title) };
+        return {
+          ...header,
+          ...this.#ofSession(event),
+          ...copied(event, 'type', 'titleSource'),
+          title: this.text(event.title),
+        };
       case 'session.sendability.changed':
         return {
           ...header,
@@ -511,10 +530,8 @@ export class RemoteProjection {
       case 'item.completed':
         return { ...copied(event, 'type', 'turnId'), item: this.#item(event.item, event.type === 'item.started') };
       case 'item.delta':
-        return {
-          ...copied(event, 'type', 'turnId', 'itemId'),
-          delta: { kind: event.delta.kind, text: this.text(event.delta.text) },
-        };
+        // A piece of a text says too little: its paths are left out by who knows what stands before it.
+        return copied(event, 'type', 'turnId', 'itemId', 'delta');
       case 'turn.completed':
         return {
           ...copied(event, 'type', 'turnId', 'status', 'actualModel', 'reasoningEffort', 'startedAt', 'completedAt'),
@@ -562,11 +579,4 @@ const chosen = (selection: ExecutionSelection & { vendorType: 'claude_code' }) =
   copied(selection, 'supplierId', 'modelId', 'vendorType', 'catalogRevision', 'requestedReasoningEffort');
 
 const evidence = (route: RouteEvidence & { vendorType: 'claude_code' }) =>
-  copied(
-    route,
-    'vendorType',
-    'supplierId',
-    'canonicalModelId',
-    'maximumContextWindowTokens',
-    'maximumOutputTokens',
-  );
+  copied(route, 'vendorType', 'supplierId', 'canonicalModelId', 'maximumContextWindowTokens', 'maximumOutputTokens');

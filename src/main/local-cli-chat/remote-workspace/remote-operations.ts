@@ -25,6 +25,7 @@ export interface RemoteServices extends RemoteProjectsOptions {
     Pick<SessionIndex, 'findSession' | 'projectForEntry' | 'listWorkspaceSessions'>;
   readonly drafts: Pick<
     DraftOperations,
+    | 'list'
     | 'assertRemoteDraftOwner'
     | 'updateDraftProject'
     | 'resolveDraftImplicitDirectory'

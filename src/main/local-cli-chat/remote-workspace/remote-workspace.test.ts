@@ -11,11 +11,7 @@ import { SessionIndex } from '../history/session-index.ts';
 import type { LocalCliChatOperations } from '../LocalCliChatHost.ts';
 import { createProjectStore, ProjectCoordinator } from '../projects/index.ts';
 import { RemoteDirectorySelector, type RemoteDirectoryPage } from './directory-selector.ts';
-import {
-  type RemoteExecutionContext,
-  RemoteWorkspace,
-  type RemoteWorkspaceOptions,
-} from './index.ts';
+import { type RemoteExecutionContext, RemoteWorkspace, type RemoteWorkspaceOptions } from './index.ts';
 import { OperationReceipts } from './operation-receipts.ts';
 
 const claude = { vendorType: 'claude_code', nativeSessionId: 'c' } as const;
@@ -200,7 +196,7 @@ describe('projects', () => {
       project: { projectId, name: 'app' },
     });
     expect(createDraftSession).toHaveBeenCalledWith(
-      { ...input, workingDirectory: join(root, 'app') },
+      { ...input, persistenceMode: 'persistent', workingDirectory: join(root, 'app') },
       expect.objectContaining({
         accountId: 'ada',
         remoteOwner: { kind: 'remote', computerId: 'pc', authorizationId: 'b' },

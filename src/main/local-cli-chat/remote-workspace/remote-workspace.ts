@@ -8,7 +8,9 @@ import {
   succeeded,
 } from '#shared-types/local-cli-chat/errors.ts';
 import type { RemoteInput, RemoteOperation } from '#shared-types/local-cli-chat/remote-operations.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import { RemoteDirectorySelector } from './directory-selector.ts';
+import { runWithRemoteExecutionContext } from './execution-context.ts';
 import { OperationReceipts } from './operation-receipts.ts';
 import {
   isRemoteExecutionContextCurrent,
@@ -71,6 +73,14 @@ export class RemoteWorkspace {
     } catch (failure) {
       return toFailedResult(operation, failure);
     }
+  }
+
+  /** Whether the browser may put files there. */
+  async isVisible({ session, draftId }: { session?: SessionRef; draftId?: string }, context: RemoteExecutionContext) {
+    const { index, drafts } = this.#services;
+    const { accountId } = context.accountContext;
+    if (session) return (await index.findSession(session.vendorType, session.nativeSessionId, accountId)) !== undefined;
+    return runWithRemoteExecutionContext(context, () => drafts.list().some((draft) => draft.draftId === draftId));
   }
 
   /** The connection has ended. */

@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest';
+import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
+import type { RemoteEvent } from '#shared-types/local-cli-chat/remote-runtime.ts';
+import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
+import { RemoteEventStream } from './event-stream.ts';
+import { PathRedaction } from './local-paths.ts';
+import { RemoteProjection } from './projection.ts';
+
+const runtime = { session: { vendorType: 'claude_code', nativeSessionId: 's' }, runtimeInstanceId: 'r' } as const;
+const stamp = { schemaVersion: 1, revision: 1, sequence: 1, ...runtime } as const;
+
+const openStream = () =>
+  new RemoteEventStream(
+    new RemoteProjection({
+      accountId: 'ann',
+      projectResource: ({ resourceId, kind, availability }) => ({ resourceId, kind, availability, name: 'file' }),
+      sourceTurn: () => undefined,
+    }),
+  );
+
+const delta = (text: string): UnifiedEvent => ({
+  ...stamp,
+  type: 'item.delta',
+  turnId: 't',
+  itemId: 'i',
+  delta: { kind: 'text', text },
+});
+
+const message = (text: string, status: 'running' | 'completed' = 'running'): ContentItemOf<'assistant_message'> => ({
+  itemId: 'i',
+  turnId: 't',
+  type: 'assistant_message',
+  status,
+  stage: 'progress',
+  parts: [{ type: 'text', text }],
+});
+
+const snapshot = (text: string): RuntimeSnapshot => ({
+  ...runtime,
+  persistenceMode: 'persistent',
+  processState: 'running',
+  executionState: 'running',
+  presentationState: 'running',
+  queueState: 'running',
+  queue: [],
+  interactions: [],
+  permissionMode: 'ask',
+  sendability: { canSend: true },
+  currentTurn: { turnId: 't', status: 'running', itemsView: 'full', items: [message(text)] },
+});
+
+/** What stands in a browser that follows the events, as far as it is about the one message. */
+function shownBy(events: readonly (RemoteEvent | undefined)[]): string {
+  let shown = '';
+  for (const event of events) {
+    if (event?.type === 'item.delta') shown += event.delta.text;
+    const item =
+      event?.type === 'runtime.snapshot.changed'
+        ? event.snapshot.currentTurn?.items[0]
+        : event?.type === 'item.completed'
+          ? event.item
+          : undefined;
+    if (item?.type === 'assistant_message')
+      shown = item.parts.map((part) => ('text' in part ? part.text : '')).join('');
+  }
+  return shown;
+}
+
+test('a path is told when it is complete, and nothing else waits for it', () => {
+  const stream = openStream();
+  const texts = ['Saved to /Users/ann/se', 'cret/plan.md now', ' and', ' f', 'or you'];
+  const told = texts.map((text) => stream.push(delta(text)));
+  expect(told.map((event) => event?.type === 'item.delta' && event.delta.text)).toEqual([
+    '',
+    'Saved to plan.md now',
+    ' and',
+    '',
+    ' for you',
+  ]);
+  const prompt = { ...stamp, type: 'permission.changed', permissionMode: 'ask' } as const;
+  stream.push(delta(' in /home/a'));
+  expect(stream.push(prompt)).toMatchObject({ permissionMode: 'ask' });
+  expect(stream.push({ ...prompt, session: { vendorType: 'codex', nativeSessionId: 'x' } })).toBeUndefined();
+});
+
+test('however a text is cut, and wherever a snapshot falls, the browser reads it without paths', () => {
+  const words = [
+    'Saved',
+    'to',
+    '/Users/ann/secret/plan.md',
+    '(/home/ann/x y)',
+    'https://a.b/c/d',
+    'f',
+    'D:\\ann\\z.txt',
+  ];
+  let seed = 7;
+  const random = (limit: number): number => (seed = (seed * 48_271) % 2_147_483_647) % limit;
+  for (let round = 0; round < 2000; round++) {
+    const text = `${Array.from({ length: 6 }, () => words[random(words.length)]).join([' ', '\n', '="'][random(3)])} .`;
+    const stream = openStream();
+    const told: (RemoteEvent | undefined)[] = [];
+    for (let start = 0; start < text.length;) {
+      const end = Math.min(text.length, start + 1 + random(20));
+      told.push(stream.push(delta(text.slice(start, end))));
+      start = end;
+      if (random(4) === 0) {
+        told.push(stream.push({ ...stamp, type: 'runtime.snapshot.changed', snapshot: snapshot(text.slice(0, end)) }));
+      }
+      if (random(9) === 0) {
+        stream.rebaseSnapshot({ runtimes: [snapshot(text.slice(0, end))] });
+        const asked = openStream().push({
+          ...stamp,
+          type: 'runtime.snapshot.changed',
+          snapshot: snapshot(text.slice(0, end)),
+        });
+        told.push(asked);
+      }
+      expect(shownBy(told)).not.toMatch(/ann|secret/);
+    }
+    expect(shownBy(told)).toBe(PathRedaction.general.text(text));
+    told.push(stream.push({ ...stamp, type: 'item.completed', turnId: 't', item: message(text, 'completed') }));
+    expect(shownBy(told)).toBe(PathRedaction.general.text(text));
+  }
+});
