@@ -116,9 +116,9 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
     return {
       enabled,
       accepting: isOpen && relayOrigin !== undefined,
-      authorizations: (document?.authorizations ?? []).map(({ credentialHash: _, ...shown }) => ({
-        ...shown,
-        connected: isAuthorizationConnected(shown.authorizationId),
+      authorizations: (document?.authorizations ?? []).map((entry) => ({
+        ...withoutHash(entry),
+        connected: isAuthorizationConnected(entry.authorizationId),
       })),
       ...(document && { computerId: document.computerId }),
       ...(issue && { issue }),
@@ -270,7 +270,6 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
       found = check(bound);
       this.#options.onStateChanged();
     }
-    const { credentialHash: _, ...grant } = found;
     const lease: RemoteAdmissionLease = {
       computerId,
       authorizationId,
@@ -281,7 +280,7 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
         access.repository.isAuthorizationPresent(computerId, authorizationId) &&
         this.#isCurrent(admission),
     };
-    return { grant, lease };
+    return { grant: withoutHash(found), lease };
   }
 
   /** A note that cannot be written is worth no more than a line in the log. */
@@ -476,6 +475,8 @@ const timestamp = (time: number): string => new Date(time).toISOString();
 const fail = (code: RemoteAccessError['code']): never => {
   throw new RemoteAccessError(code);
 };
+
+const withoutHash = ({ credentialHash: _, ...shown }: RemoteAuthorizationRecord) => shown;
 
 const findIn = (
   document: RemoteAccessStateDocument | undefined,
