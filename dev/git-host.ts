@@ -12,7 +12,7 @@ export interface GitHost {
 }
 
 /** A host of public repositories on this computer. */
-export async function startGitHost(folder: string, replaced = 'https://github.com/'): Promise<GitHost> {
+export async function startGitHost(folder: string): Promise<GitHost> {
   const backend = join(execFileSync('git', ['--exec-path'], { encoding: 'utf8' }).trim(), 'git-http-backend');
   const server = await startStandIn({
     answer({ method, path, query, headers, body }) {
@@ -40,7 +40,7 @@ export async function startGitHost(folder: string, replaced = 'https://github.co
     environment: {
       GIT_CONFIG_COUNT: '1',
       GIT_CONFIG_KEY_0: `url.${server.origin}/.insteadOf`,
-      GIT_CONFIG_VALUE_0: replaced,
+      GIT_CONFIG_VALUE_0: 'https://github.com/',
     },
     publish(repository, files) {
       const place = join(folder, `${repository}.git`);

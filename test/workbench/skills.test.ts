@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
@@ -20,6 +20,9 @@ async function importSkill(name: string, text: string): Promise<void> {
   const folder = join(desk.surroundings.folder, 'own', name);
   mkdirSync(folder, { recursive: true });
   writeFileSync(join(folder, 'SKILL.md'), `---\nname: ${name}\ndescription: Greets people\n---\n${text}\n`);
+  mkdirSync(join(folder, 'agents'), { recursive: true });
+  writeFileSync(join(folder, 'agents/openai.yaml'), 'interface:\n  icon_small: icon.png\n');
+  cpSync('src/main/tray/taskbar-badges/1.png', join(folder, 'icon.png'));
   desk.surroundings.choosePath(folder);
   const outcome = await desk.page.evaluate(async () => {
     const { localCliChat } = varlune;
@@ -48,7 +51,24 @@ async function useSkill(name: string, text: string): Promise<void> {
 test('an imported skill is on offer in the composer, and Claude Code follows it', async () => {
   await importSkill('greeting', 'Say hello to everybody.');
   await useSkill('greeting', 'Say hello to everybody.');
-  await desk.workbench.turns.first().waitFor();
+
+  const { workbench } = desk;
+  await workbench.part('localCliSessionActions-summary').click();
+  await workbench.part('localCliSessionSummaryPopover-row', { hasText: 'Skill' }).click();
+  await workbench.part('localCliSessionDetailPanel-skill', { hasText: 'greeting' }).waitFor();
+  await workbench.part('localCliSessionDetailPanel-close').click();
+});
+
+test('its icon is shown', async () => {
+  const width = await desk.page.evaluate(async () => {
+    const listed = await varlune.localCliChat.listSkills({});
+    const icon = listed.ok ? listed.data.items[0]?.icon : undefined;
+    const image = new Image();
+    image.src = icon?.kind === 'custom' ? icon.url : '';
+    await image.decode();
+    return image.naturalWidth;
+  });
+  expect(width).toBeGreaterThan(0);
 });
 
 test('the running conversation gets a further one, and loses it when it is removed', async () => {

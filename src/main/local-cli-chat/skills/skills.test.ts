@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { startGitHost } from '#dev/git-host.ts';
 import { zipOf } from '#dev/kit/archives.ts';
@@ -13,6 +14,8 @@ import { type LocalCliChatChannels, localCliChatChannels } from '#shared-types/l
 import type { SkillImportSession, SkillReplacementTarget } from '#shared-types/skills.ts';
 import type { Desktop } from '../../desktop.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
+import { parseGitHubSkillSource } from './github-skill-source.ts';
+import { SkillImportSessionStore } from './import-sessions.ts';
 import { startSkills } from './index.ts';
 
 type Name = Extract<keyof LocalCliChatChannels, `${string}Skill${string}` | `inspect${string}`>;
@@ -283,4 +286,80 @@ describe('what is there already', () => {
       '.claude/skills/odd/SKILL.md',
     ]);
   });
+});
+
+test('during a change a listing is refused, and an import waits', async () => {
+  const { ask, commit, inspectFolder, skills, signOut } = await start();
+  const folder = await write('own/pdf/SKILL.md', skill('pdf'));
+  const review = await inspectFolder(folder);
+  const installing = commit(review, false, 'once');
+  const listing = failing(ask('listSkills', {}));
+  const other = inspectFolder(await write('own/words/SKILL.md', skill('words')));
+  expect(await listing).toBe('skill_operation_in_progress');
+  expect((await other).candidates).toHaveLength(1);
+  expect(await installing).toEqual(await commit(review, false, 'once'));
+
+  signOut.abort();
+  await skills.clearContext({ windowId: 1 });
+  expect(await failing(inspectFolder(folder))).toBe('authentication_required');
+  expect(await failing(commit(await other))).toBe('skill_import_session_invalid');
+  expect([await installed(), await readdir(temporary)]).toEqual([['.claude/skills/pdf/SKILL.md'], []]);
+});
+
+test('the folder of an import stays while it is read, and not when nobody decides on it', async () => {
+  const clock = new ManualClock();
+  const sessions = new SkillImportSessionStore(clock);
+  const context = { windowId: 1, authEpoch: 'first' };
+  const folder = await write('import/a', '');
+  const source = { kind: 'archive', displayName: 'a.zip' } as const;
+  const create = () => sessions.create(context, { mode: 'import', source, candidates: [], folder }).importSessionId;
+  await sessions.consume(create(), context, async () => {
+    await sessions.clearContext(context);
+    expect(await readdir(home)).toEqual(['import']);
+  });
+  expect(await readdir(home)).toEqual([]);
+
+  await write('import/a', '');
+  const id = create();
+  await clock.advance(20 * 60_000);
+  sessions.get(id, context);
+  await clock.advance(20 * 60_000);
+  expect(() => sessions.get(id, { ...context, authEpoch: 'second' })).toThrow('skill_import_session_invalid');
+  sessions.get(id, context);
+  await clock.advance(30 * 60_000);
+  expect(() => sessions.get(id, context)).toThrow('skill_import_session_expired');
+  await vi.waitFor(async () => expect(await readdir(home)).toEqual([]));
+  await clock.advance(30 * 60_000);
+  expect(() => sessions.get(id, context)).toThrow('skill_import_session_invalid');
+});
+
+test.each([
+  ['git@github.com:ann/tools.git', 'git@github.com:ann/tools.git HEAD'],
+  ['ssh://git@github.com/ann/tools', 'git@github.com:ann/tools.git HEAD'],
+  [' https://GitHub.com/ann/tools.git/ ', 'https://github.com/ann/tools.git HEAD'],
+  ['https://github.com/ann/tools/tree/main/skills/p%20df', 'https://github.com/ann/tools.git main skills/p df'],
+  ['https://github.com/ann/tools/blob/main/pdf/SKILL.md', 'https://github.com/ann/tools.git main pdf'],
+  ['npx skills add https://github.com/ann/tools --skill pdf', 'https://github.com/ann/tools.git HEAD pdf'],
+  ['npx skills add https://github.com/ann/tools --skill ../pdf', undefined],
+  ['npx skills add https://github.com/ann/tools --skill pdf --force', undefined],
+  ['https://github.com/ann/tools/tree/main', undefined],
+  ['https://github.com/ann/tools/tree/next/pdf', undefined],
+  ['https://github.com/ann/tools/blob/main/SKILL.md', undefined],
+  ['https://github.com/ann/tools/tree/main/%2E%2e/pdf', undefined],
+  ['https://github.com/ann/tools/tree/main/a%2Fb', undefined],
+  ['https://github.com:444/ann/tools', undefined],
+  ['https://github.com/ann/tools?tab=1', undefined],
+  ['https://ann@github.com/ann/tools', undefined],
+  ['https://github.com.example.com/ann/tools', undefined],
+  ['ssh://git@github.com/ann/tools/tree/main/pdf', undefined],
+  ['http://github.com/ann/tools', undefined],
+  ['https://github.com/ann/--upload-pack', undefined],
+  ['--upload-pack=x', undefined],
+])('%s', (text, expected) => {
+  const parse = () => {
+    const { fetchUrl, fetchRef, subdirectory, skillName } = parseGitHubSkillSource(text);
+    return [fetchUrl, fetchRef, subdirectory, skillName].filter(Boolean).join(' ');
+  };
+  if (expected === undefined) expect(parse).toThrow('invalid_request');
+  else expect(parse()).toBe(expected);
 });
