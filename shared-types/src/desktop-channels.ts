@@ -129,6 +129,9 @@ export const desktopChannels = {
   getAppVersion: request(none, unchecked<string>()),
   getHomeDir: operation('immediate')(none, unchecked<string>()),
   quitApp: request(none, nothing),
+  /** Whether a quit would cut something off. The page is asked before it does, and quits when the user agrees. */
+  noteUnfinishedWork: notice(boolean, nothing, { toStranger: undefined }),
+  onQuitAsked: bareStream,
   openDevTools: request(none, nothing),
   appendDebugLog: notice(text, nothing, { toStranger: undefined }),
 

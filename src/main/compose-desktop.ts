@@ -23,7 +23,7 @@ import {
   FileActions,
 } from './desktop-files/index.ts';
 import type { Desktop, Folders } from './desktop.ts';
-import { type ApplicationExit, backgroundWorkSealed } from './exit/index.ts';
+import { type ApplicationExit, backgroundWorkSealed, UnfinishedWork } from './exit/index.ts';
 import { watchDiskSpace } from './kit/disk-space.ts';
 import { SecretBox } from './kit/secret-box.ts';
 import { noopLocalCliDiagnostics } from './local-cli-chat/diagnostics/index.ts';
@@ -90,7 +90,10 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   });
   const onlineService = accessOnlineService(settings.serviceOrigin, trust);
 
-  const quit = (): void => void exit.request().catch(console.error);
+  /** The user's own wish. */
+  const quit = (): void => {
+    if (!unfinishedWork.ask()) exit.request().catch(console.error);
+  };
   const maintenance = new BackgroundMaintenanceQueue();
   const updates = new UpdateManager({
     version,
@@ -136,6 +139,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   exit.onExit(() => shell.quit());
   const mainWindow = new MainWindow({ shell, diagnostics, onClosed: quit });
   exit.onExit(watchDiskSpace(folders.home, () => mainWindow.push(channelOf('desktop', 'onDiskFull'))));
+  const unfinishedWork = new UnfinishedWork(mainWindow);
 
   const daemon = new DaemonManager({
     productFolder: folders.product,
@@ -217,6 +221,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     getAppVersion: () => version,
     getHomeDir: () => folders.home,
     quitApp: () => exit.request(),
+    noteUnfinishedWork: (isThere: boolean) => unfinishedWork.note(isThere),
     ...createWindowOperations(mainWindow, services.loginItem),
     ...provisioning.operations,
     ...updates.operations,

@@ -6,6 +6,7 @@ import type { AuthenticationState } from '#shared-types/local-cli-chat/session.t
 import { endAccount } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/platform-adapter.ts';
+import { uiAlert } from '#pages/stores/ui-feedback.ts';
 import { useHostSignIn } from './host-sign-in.ts';
 import { useOneTimeCode } from './one-time-code.ts';
 import { forgetTokens, loadStoredTokens, saveTokens } from './stored-tokens.ts';
@@ -173,7 +174,9 @@ export const useAuthStore = defineStore('auth', () => {
       return fallback();
     }
     tokenDebugLog('getValidAccessToken permanent failure', { status, errorCode });
-    await logout();
+    const ended = logout();
+    void uiAlert({ title: translate('auth.sessionExpired') });
+    await ended;
     return permanentFailure;
   }
 

@@ -28,6 +28,7 @@ import { createSessionDetails } from './session-details.ts';
 import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
 import { isTurnOf, tellsOf } from './timeline.ts';
+import { userMessagesOf, userTextOf } from './turn-content.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
 const inputDeliveryFailed = errorResult('input_delivery_failed').error;
@@ -328,6 +329,15 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     ...life,
     snapshot: mirror.snapshot,
     latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
+    runningTitles: computed(() =>
+      (mirror.snapshot.value?.runtimes ?? []).flatMap(({ session, currentTurn }) =>
+        currentTurn?.status === 'running'
+          ? (lists.titleOf(session) ??
+            lists.entries.value.get(sessionKeyOf(session))?.title ??
+            userMessagesOf(currentTurn).map(userTextOf).join(' '))
+          : [],
+      ),
+    ),
     ...unread,
     deltaProjectionMetrics: mirror.deltaProjectionMetrics,
     resetDeltaProjectionMetrics: mirror.resetDeltaProjectionMetrics,

@@ -70,6 +70,23 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
     { immediate: true, flush: 'sync' },
   );
 
+  /** The agent no longer waits for them. */
+  function forgetOldAnswers({ runtimes }: WorkspaceSnapshot): void {
+    const open = new Set(
+      runtimes.flatMap(({ session, interactions }) =>
+        interactions.map(({ interactionId }) => `answer:${sessionKeyOf(session)}:${interactionId}`),
+      ),
+    );
+    for (const address of kept.texts.keys()) {
+      if (address.startsWith('answer:') && !open.has(address)) kept.keep(address, '');
+    }
+  }
+  watch(
+    () => snapshot.value !== null && kept.readings > 0,
+    (isDue) => isDue && forgetOldAnswers(snapshot.value!),
+    { immediate: true },
+  );
+
   /** A host that still has the session has its queue too. */
   function giveBack(): void {
     for (const [conversation, text] of left) {

@@ -97,6 +97,8 @@ interface Life {
 interface Workspace {
   readonly snapshot: WorkspaceSnapshot | null;
   readonly latestRevision: number;
+  /** Of the sessions whose agent is at work. */
+  readonly runningTitles: readonly string[];
   readonly unreadSessionKeys: ReadonlySet<SessionKey>;
   readonly unreadRevision: number;
   reconcileSnapshot(): Promise<void>;

@@ -3,23 +3,29 @@ import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
+import { workLostBySignOut } from '#pages/stores/unfinished-work.ts';
 
+/** Asks only when something would be lost. */
 export async function confirmSignOut(): Promise<void> {
+  const message = workLostBySignOut();
+  if (message === '') return signOut().catch(() => {});
   await uiConfirm({
-    title: translate('profile.logoutTitle'),
-    message: translate('profile.logoutConfirm'),
+    title: translate('profile.logoutConfirm'),
+    message,
     confirmText: translate('profile.logoutAction'),
     confirmTone: 'danger',
-    async onConfirm() {
-      try {
-        await useAccountSelfServiceStore().backendLogout();
-        useKeptTextStore().forget();
-        await useAuthStore().logout();
-        uiToast.success(translate('profile.logoutSuccess'));
-      } catch (error) {
-        uiToast.error((error instanceof Error && error.message) || translate('error.operationFailedRetry'));
-        throw error;
-      }
-    },
+    onConfirm: signOut,
   });
+}
+
+async function signOut(): Promise<void> {
+  try {
+    await useAccountSelfServiceStore().backendLogout();
+    useKeptTextStore().forget();
+    await useAuthStore().logout();
+    uiToast.success(translate('profile.logoutSuccess'));
+  } catch (error) {
+    uiToast.error((error instanceof Error && error.message) || translate('error.operationFailedRetry'));
+    throw error;
+  }
 }

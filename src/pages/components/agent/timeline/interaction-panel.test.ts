@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, mount } from '@vue/test-utils';
-import { afterEach, expect, test } from 'vitest';
+import { createPinia, setActivePinia } from 'pinia';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import LocalCliInteractionPanel from './LocalCliInteractionPanel.vue';
 
 enableAutoUnmount(afterEach);
+beforeEach(() => void setActivePinia(createPinia()));
 
 const common = { interactionId: 'request' };
 
@@ -90,6 +92,15 @@ test('answers are sent in the order of choice, with what the user wrote as he wr
     { questionId: 'key', values: ['secret'] },
   ];
   expect(panel.emitted('respond')).toEqual([[{ kind: 'question', answers }]]);
+});
+
+test('an answer that was begun waits while the user looks elsewhere', async () => {
+  const questions = [{ questionId: 'why', prompt: 'Why?', secret: false }];
+  const request: InteractionRequest = { interactionId: 'begun', kind: 'question', prompt: '', questions };
+  const { panel } = open(request);
+  await panel.get('input').setValue('Because');
+  panel.unmount();
+  expect(open(request).panel.get('input').element.value).toBe('Because');
 });
 
 test('it speaks the language of the page, and takes one answer at a time', async () => {

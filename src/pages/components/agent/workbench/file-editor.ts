@@ -1,25 +1,16 @@
-import { computed, ref, shallowReactive } from 'vue';
-import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { computed, ref, watch } from 'vue';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
+import { useFileDrafts } from '#pages/stores/file-drafts.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import type { ShownFile, useFileContent } from './file-content.ts';
 import { fileReasonKey } from './reasons.ts';
-
-interface Draft {
-  readonly text: string;
-  /** What the file held when the user began. */
-  readonly base: string;
-}
-
-/** By the path of the file. What the user has written waits for them, wherever they go meanwhile. */
-const drafts = shallowReactive(new Map<string, Draft>());
-onAccountEnd(() => drafts.clear());
 
 /** The user's own version of the file on the screen, as long as it is not saved. */
 export function useFileEditor(file: Readonly<ShownFile>, { content, show }: ReturnType<typeof useFileContent>) {
   const { t } = useTranslation();
   const chat = useLocalCliChatStore();
+  const drafts = useFileDrafts();
   const isSaving = ref(false);
 
   const path = computed(() => {
@@ -30,6 +21,8 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
   /** Also of a file that is gone: the user can still take his text elsewhere. */
   const draft = computed(() => (content.value.status === 'loading' ? undefined : drafts.get(path.value)));
   const canSave = computed(() => present.value !== undefined && draft.value?.text !== present.value);
+
+  watch(present, (text) => text !== undefined && drafts.follow(path.value, text));
 
   async function save(): Promise<boolean> {
     const { session, resource } = file;
@@ -46,7 +39,7 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     if (!answer.ok) uiToast.error(t('localCliChat.saveFileFailed'));
     else if (answer.data.status === 'unavailable') uiToast.error(t(fileReasonKey(answer.data.reason)));
     else {
-      drafts.delete(path.value);
+      drafts.write(path.value, undefined);
       show({ status: 'text', text });
       uiToast.success(t('localCliChat.fileSaved'));
       return true;
@@ -63,13 +56,13 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     text: computed({
       get: () => draft.value?.text ?? '',
       set(text) {
-        if (draft.value) drafts.set(path.value, { ...draft.value, text });
+        if (draft.value) drafts.write(path.value, { ...draft.value, text });
       },
     }),
     begin(): void {
-      if (present.value !== undefined) drafts.set(path.value, { text: present.value, base: present.value });
+      if (present.value !== undefined) drafts.write(path.value, { text: present.value, base: present.value });
     },
-    cancel: () => void drafts.delete(path.value),
+    cancel: () => void drafts.write(path.value, undefined),
     save,
   };
 }

@@ -1,0 +1,50 @@
+/** What ends with the program or the sign-in, by the names under which the user knows it. */
+import { onScopeDispose, watch } from 'vue';
+import { cutGraphemes } from '#app-shared/base/text.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { pageBridge } from '#pages/platform/index.ts';
+import { useFileDrafts } from './file-drafts.ts';
+import { useKeptTextStore } from './kept-text.ts';
+import { uiConfirm } from './ui-feedback.ts';
+
+const LONGEST_NAME = 40;
+
+function unfinishedWork(): string[] {
+  const files = useFileDrafts().unsaved.map((path) => path.split(/[\\/]/).at(-1)!);
+  return [line('runningTurns', useLocalCliChatStore().runningTitles), line('unsavedFiles', files)].filter(Boolean);
+}
+
+/** Files stand in the lines above, and an answer to an agent ends with its turn. */
+function unsentTexts(): string {
+  const texts = [...useKeptTextStore().texts].filter(([address]) => !/^(?:file|answer):/.test(address));
+  return line(
+    'unsentTexts',
+    texts.map(([, text]) => text),
+  );
+}
+
+function line(key: string, names: readonly string[]): string {
+  const shown = names.map((name) => `“${cutGraphemes(name.replace(/\s+/g, ' ').trim(), LONGEST_NAME)}”`);
+  return shown.length > 0 ? translate(`unfinishedWork.${key}`, { names: shown.join(', ') }) : '';
+}
+
+/** What a sign-out would end or remove, a line for each kind. */
+export const workLostBySignOut = (): string => [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
+
+/** Has the program ask before it quits in the middle of something. */
+export function useQuitQuestion(): void {
+  const { desktopApi } = pageBridge();
+  watch(
+    () => unfinishedWork().length > 0,
+    (isThere) => desktopApi?.noteUnfinishedWork(isThere),
+  );
+  const stop = desktopApi?.onQuitAsked(async () => {
+    const message = unfinishedWork().join('\n');
+    const confirmText = translate('unfinishedWork.quit');
+    const title = translate('unfinishedWork.quitTitle');
+    if (message === '' || (await uiConfirm({ title, message, confirmText }))) await desktopApi.quitApp();
+    else desktopApi.noteUnfinishedWork(true);
+  });
+  onScopeDispose(() => stop?.());
+}
