@@ -97,7 +97,6 @@ test('the next account has none of these servers', async () => {
   await storeCodexSession(desk, 'eve@example.com', 'say: Stored.');
   await workbench.part('localCliWorkspaceSidebar-account').click();
   await page.getByRole('menuitem', { name: 'Log out' }).click();
-  await workbench.part('confirmDialog-confirm').click();
   await expect.poll(() => desk.processes.filter((line) => line.includes(serverProgram)), PATIENT).toEqual([]);
   await workbench.signIn('eve@example.com');
   await workbench.startNewChat();

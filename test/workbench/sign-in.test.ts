@@ -81,7 +81,6 @@ test('a sign-out in the middle of the load leaves nothing, on screen or in the h
   await desk.page.locator('[role=menuitem]:focus').waitFor();
   await desk.page.keyboard.press('End');
   await desk.page.keyboard.press('Enter');
-  await pressByKeyboard('confirmDialog-confirm');
   await part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
 
   expect(await desk.page.locator('body').innerText()).not.toMatch(/\bann\b|34%|Sonnet/);

@@ -1,17 +1,22 @@
+/** For good, or only until the page is closed; loading it anew does not close it. */
+type Lifetime = 'lasting' | 'page';
+const storageFor = (lifetime: Lifetime): Storage | undefined =>
+  lifetime === 'page' ? globalThis.sessionStorage : globalThis.localStorage;
+
 /** The storage of this origin. Where it is missing or full, what was written lasts no longer than the page. */
-export function readStored(key: string): string | null {
+export function readStored(key: string, lifetime: Lifetime = 'lasting'): string | null {
   try {
-    return globalThis.localStorage?.getItem(key) ?? null;
+    return storageFor(lifetime)?.getItem(key) ?? null;
   } catch {
     return null;
   }
 }
 
 /** `null` removes the entry. */
-export function writeStored(key: string, value: string | null): void {
+export function writeStored(key: string, value: string | null, lifetime: Lifetime = 'lasting'): void {
   try {
-    if (value === null) globalThis.localStorage?.removeItem(key);
-    else globalThis.localStorage?.setItem(key, value);
+    if (value === null) storageFor(lifetime)?.removeItem(key);
+    else storageFor(lifetime)?.setItem(key, value);
   } catch (error) {
     console.warn(`"${key}" could not be stored`, error);
   }

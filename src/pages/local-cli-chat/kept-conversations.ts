@@ -1,6 +1,7 @@
 /** What is written in the composers, and what waits to be sent, outlives the page. */
-import { computed, shallowReactive, watch, type Ref } from 'vue';
+import { computed, onScopeDispose, shallowReactive, watch, type Ref } from 'vue';
 import type { SessionRef, VendorType, WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
+import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import type { KeptText } from './bridge-calls.ts';
 import { applyEditorText, contentOf } from './composer-editor.ts';
 import type { Conversation, Conversations } from './conversations.ts';
@@ -16,6 +17,10 @@ export interface KeptConversationsPorts {
 
 const WRITTEN = 'chat:';
 const WAITING = 'chat-waiting:';
+/** Where an unsent new chat is going to work. */
+const FOLDER = 'chat-folder:new';
+/** Only a page that loads anew returns to the conversation that was open. */
+const OPEN = 'varlune_open_conversation';
 
 export function keepConversations({ kept, conversations, snapshot, isTemporary }: KeptConversationsPorts): void {
   /** What waited when the former page ended, until it is known whether the host still has it. */
@@ -31,6 +36,8 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
       add(WRITTEN + place, conversation.editor.value.text);
       add(WAITING + place, joined(left.get(conversation), ...waitingTexts(conversation)));
     }
+    const newChat = conversations.newChats.persistent.value;
+    found.set(FOLDER, (newChat.editor.value.text && newChat.workingDirectory.value) || '');
     return found;
   });
   watch(texts, (now, before) => {
@@ -61,6 +68,7 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
   function readAgain(): void {
     for (const [address, text] of kept.texts) {
       if (address.startsWith(WRITTEN)) write(conversationAt(address.slice(WRITTEN.length)), text);
+      if (address === FOLDER) conversations.newChats.persistent.value.workingDirectory.value = text;
       if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), text);
     }
   }
@@ -69,6 +77,27 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
     (count) => count > 0 && readAgain(),
     { immediate: true, flush: 'sync' },
   );
+
+  // ---- The one on screen ----
+
+  const { shown } = conversations;
+  const openBefore = readStored(OPEN, 'page');
+  onScopeDispose(() => writeStored(OPEN, null, 'page'));
+  watch(
+    () => snapshot.value !== null && kept.readings > 0,
+    (isReady) => {
+      if (!isReady) return;
+      const isUntouched = shown.value === conversations.newChats.persistent.value;
+      if (openBefore && isUntouched) void conversations.show(conversationAt(openBefore));
+      watch(
+        () => shown.value.session.value,
+        (session) => writeStored(OPEN, session && !isTemporary(session) ? sessionKeyOf(session) : null, 'page'),
+        { immediate: true },
+      );
+    },
+  );
+
+  // ---- Answers to agents ----
 
   /** The agent no longer waits for them. */
   function forgetOldAnswers({ runtimes }: WorkspaceSnapshot): void {
