@@ -62,7 +62,7 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     begin(): void {
       if (present.value !== undefined) drafts.write(path.value, { text: present.value, base: present.value });
     },
-    cancel: () => void drafts.write(path.value, undefined),
+    cancel: () => drafts.write(path.value, undefined),
     save,
   };
 }
