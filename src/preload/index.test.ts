@@ -78,7 +78,6 @@ const uuid = 'A1111111-1111-4111-8111-111111111111';
 
 it('places everything in the page, where no script can change it', () => {
   expect(Object.keys(page)).toStrictEqual(['desktopApi', 'stopDaemon', 'restartDaemon', 'getDaemonUrl', 'varlune']);
-    ['desktopApi', 76],
   const objects = [page.desktopApi, page.varlune, ...Object.values(page.varlune)];
   expect(objects.every(Object.isFrozen)).toBe(true);
   expect(Object.getOwnPropertyDescriptor(page, 'varlune')).toMatchObject({ writable: false, configurable: false });
