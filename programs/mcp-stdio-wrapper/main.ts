@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { get } from 'node:http';
 import { constants } from 'node:os';
 import { pipeline } from 'node:stream';
 import { type Command, windowsCommand } from './command.ts';
@@ -9,6 +10,7 @@ const {
   VARLUNE_INTERNAL_MCP_STDIO_ARGS: argumentList = '[]',
   VARLUNE_INTERNAL_MCP_STDIO_VARIABLES: variableList = '[]',
   VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: serverKey,
+  VARLUNE_INTERNAL_MCP_STDIO_STARTS: startsAddress,
 } = process.env;
 
 /** For the last words of a server whose own children keep its output open. */
@@ -29,6 +31,7 @@ function run({ file, args, windowsVerbatimArguments }: Command, env: NodeJS.Proc
   });
   server.once('error', fail);
   if (serverKey) server.once('spawn', () => relay(server, serverKey));
+  if (serverKey && startsAddress) watchStart(server, startsAddress + serverKey);
   server.once('exit', (code, signal) => {
     process.exitCode = code ?? 128 + (signal ? constants.signals[signal] : 0);
     process.stdin.destroy();
@@ -42,6 +45,21 @@ function relay(server: ChildProcess, key: string): void {
   const { toServer, toAgent } = createToolRenaming(key);
   pipeline(process.stdin, toServer, server.stdin!, () => {});
   pipeline(server.stdout!, toAgent, process.stdout, () => {});
+}
+
+/** Until the server says something the host may end it, so that the agent goes on without it. */
+function watchStart(server: ChildProcess, address: string): void {
+  const watch = get(address, (answer) => {
+    answer.resume();
+    if (answer.statusCode !== 410) return;
+    process.stderr.write(`The MCP server "${serverKey}" did not answer, and nobody waits for it any more.\n`);
+    server.kill();
+    process.exit(1);
+  });
+  watch.on('error', () => {});
+  const end = (): void => void watch.destroy();
+  server.stdout!.once('data', end);
+  server.once('exit', end);
 }
 
 try {

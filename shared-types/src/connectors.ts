@@ -1,5 +1,17 @@
 /** The records of the connectors: the MCP servers of the online service, of the user, and of the agents' own settings. */
-import { booleanValue, defineCodec, objectValue, oneOf, record, refined, refuse, variant, within } from './codec.ts';
+import {
+  booleanValue,
+  defineCodec,
+  listOf,
+  objectValue,
+  oneOf,
+  record,
+  refined,
+  refuse,
+  textValue,
+  variant,
+  within,
+} from './codec.ts';
 import type { Infer, Members, Validator } from './codec.ts';
 import {
   anyNumberOf,
@@ -199,3 +211,9 @@ export const setBuiltInConnectorInputCodec = defineCodec(
     expectedCatalogVersion: filled(trimmedText(128)),
   }),
 );
+
+// ---- Servers that an agent waits for ----
+
+export const waitedServersCodec = defineCodec(listOf(record({ key: mcpServerName, name: textValue(200) })));
+export type WaitedServer = Infer<typeof waitedServersCodec>[number];
+export const waitedServerInputCodec = defineCodec(record({ key: mcpServerName }));

@@ -61,6 +61,12 @@ export const connectorChannels = {
   changed: stream(connectors.connectorSnapshotCodec),
 } satisfies Family;
 
+/** MCP servers that keep an agent from its work, as they do not answer. */
+export const serverStartChannels = {
+  skip: leased(connectors.waitedServerInputCodec, answerWith(unchecked<undefined>())),
+  waitedFor: stream(connectors.waitedServersCodec),
+} satisfies Family;
+
 export const localPluginStateResultCodec = resultEnvelopeCodec(plugins.localPluginStateCodec.parse);
 export const localPluginStateListResultCodec = resultEnvelopeCodec((value) => {
   if (!Array.isArray(value)) throw new RuntimeCodecError('result.data', 'expected local plugin state array');

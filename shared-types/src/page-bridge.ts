@@ -8,6 +8,7 @@ import type {
   localPluginChannels,
   modelCatalogChannels,
   remoteAccessChannels,
+  serverStartChannels,
 } from './extension-channels.ts';
 import type { LocalCliChatBridge } from './local-cli-chat/bridge.ts';
 
@@ -61,6 +62,9 @@ export const connectorsMembers = {
   subscribe: 'changed',
 } as const;
 export type ConnectorsBridge = BridgeOf<typeof connectorChannels, typeof connectorsMembers>;
+
+export const serverStartsMembers = { skip: 'skip', subscribe: 'waitedFor' } as const;
+export type ServerStartsBridge = BridgeOf<typeof serverStartChannels, typeof serverStartsMembers>;
 
 export const localPluginsMembers = {
   listStates: 'list',
@@ -116,6 +120,7 @@ export interface Varlune {
   readonly connectors: ConnectorsBridge;
   readonly localPlugins: LocalPluginsBridge;
   readonly remoteAccess: RemoteAccessBridge;
+  readonly serverStarts: ServerStartsBridge;
   readonly secureStorage: BridgeOf<typeof secureStorageChannels>;
   readonly keptText: BridgeOf<typeof keptTextChannels>;
 }

@@ -6,6 +6,7 @@ import {
   localPluginChannels,
   modelCatalogChannels,
   remoteAccessChannels,
+  serverStartChannels,
 } from '#shared-types/extension-channels.ts';
 import { invalidBridgeResponse } from '#shared-types/local-cli-chat/errors.ts';
 import {
@@ -13,12 +14,14 @@ import {
   localPluginsMembers,
   modelSettingsMembers,
   remoteAccessMembers,
+  serverStartsMembers,
 } from '#shared-types/page-bridge.ts';
 import type {
   ConnectorsBridge,
   LocalPluginsBridge,
   ModelSettingsBridge,
   RemoteAccessBridge,
+  ServerStartsBridge,
 } from '#shared-types/page-bridge.ts';
 import type { HostChannel } from './channel.ts';
 import { createFamilyBridge } from './family-bridge.ts';
@@ -37,6 +40,9 @@ export const createModelSettingsBridge = (host: HostChannel): ModelSettingsBridg
 
 export const createConnectorsBridge = (host: HostChannel): ConnectorsBridge =>
   createFamilyBridge(host, 'connectors', connectorChannels, connectorsMembers, neverFailing);
+
+export const createServerStartsBridge = (host: HostChannel): ServerStartsBridge =>
+  createFamilyBridge(host, 'serverStarts', serverStartChannels, serverStartsMembers, neverFailing);
 
 export const createLocalPluginsBridge = (host: HostChannel): LocalPluginsBridge =>
   createFamilyBridge(host, 'localPlugins', localPluginChannels, localPluginsMembers, neverFailing);

@@ -8,6 +8,7 @@ import {
   createLocalPluginsBridge,
   createModelSettingsBridge,
   createRemoteAccessBridge,
+  createServerStartsBridge,
 } from './extension-bridges.ts';
 import { createLocalCliChatBridge } from './local-cli-chat-bridge.ts';
 
@@ -33,6 +34,7 @@ export function start(line: PageLine): void {
       connectors: createConnectorsBridge(host),
       localPlugins: createLocalPluginsBridge(host),
       remoteAccess: createRemoteAccessBridge(host),
+      serverStarts: createServerStartsBridge(host),
       secureStorage,
       keptText,
     }),

@@ -117,6 +117,33 @@ test('Codex does as Claude Code does', async () => {
   await switchOnDuringTurn('say: Stored.', ALIAS.replaceAll('-', '_'));
 });
 
+test('an agent is not held up by a server that never answers', async () => {
+  const { page, workbench } = desk;
+  const mute = { transport: 'stdio', name: 'mute', command: process.execPath, args: ['-e', 'process.stdin.resume()'] };
+  await page.evaluate(async (server) => {
+    const { connectors } = window.varlune!;
+    const imported = await connectors.importCustom({ servers: [server as never] });
+    const id = imported.ok ? imported.data.customs.at(-1)!.id : '';
+    await connectors.setCustomEnabled({ id, enabled: true });
+  }, mute);
+  const goOnWithout = async (script: string) => {
+    await workbench.send(script);
+    await page.getByText('Waiting for mute').waitFor();
+    await workbench.part('localCliHistoryTimeline-skipServers').click();
+  };
+  await goOnWithout('say: Five.');
+  await workbench.waitForAnswer('Five.');
+  await workbench.startNewChat();
+  await goOnWithout('say: Six.');
+  await workbench.waitForAnswer('Six.');
+  await page.getByRole('button', { name: 'Session summary' }).click();
+  await page.getByRole('button', { name: /^MCP/ }).click();
+  await workbench
+    .part('localCliSessionDetailPanel-server', { hasText: 'mute' })
+    .getByText('Connection failed')
+    .waitFor();
+});
+
 test('nobody has written a server’s secret down', () => {
   const search = ['-rlsF', '--exclude-dir=managed-cli', '--exclude-dir=node', SECRET, desk.profile];
   expect(spawnSync('grep', search, { encoding: 'utf8' }).stdout).toBe('');

@@ -5,6 +5,7 @@ import type { RuntimeConfiguration } from '../interaction/runtime-configuration.
 import type { McpArtifactProxy, McpProxyStage } from './mcp-artifact-proxy.ts';
 import type { McpToolDisplayNames } from './mcp-tool-display-names.ts';
 import { type RuntimeServers, runtimeServersOf, type ServerSources, type ServerStarter } from './runtime-servers.ts';
+import type { ServerStarts } from './server-starts.ts';
 
 /** The sessions whose agents use the servers. */
 export type AgentServers = Pick<
@@ -17,6 +18,7 @@ export interface ConnectorRuntimeReconcilerOptions {
   /** Asked for when the first servers are there. */
   agents(): AgentServers;
   readonly proxy: Pick<McpArtifactProxy, 'stage'>;
+  readonly starts: Pick<ServerStarts, 'keepOnly'>;
   readonly displayNames: Pick<McpToolDisplayNames, 'replace'>;
   /** Of the page that the main window shows; nothing while nobody is signed in. */
   currentAccountContext(): RendererAuthorization | undefined;
@@ -45,7 +47,7 @@ export class ConnectorRuntimeReconciler {
    * sign-in has ended meanwhile.
    */
   reconcile({ authEpoch }: RendererAuthorization, sources: ServerSources): number | undefined {
-    const { proxy, agents, displayNames, started, currentAccountContext } = this.#options;
+    const { proxy, agents, starts, displayNames, started, currentAccountContext } = this.#options;
     if (currentAccountContext()?.authEpoch !== authEpoch) return undefined;
     const servers = { authEpoch, ...runtimeServersOf(sources, started) };
     if (isDeepStrictEqual(servers, this.#inForce?.servers)) return this.#inForce?.revision;
@@ -54,10 +56,10 @@ export class ConnectorRuntimeReconciler {
     this.#stages.push(stage);
     const revision = ++this.#revision;
     displayNames.replace(revision, servers.displayNames);
-    const definitions = stage.definitions.map((definition) => ({ ...definition, transport: 'http' as const }));
-    agents()
-      .applyMcpRuntimeConfigurationChange({ revision, authEpoch, servers: [...definitions, ...servers.programs] })
-      .catch(console.error);
+    const overHttp = stage.definitions.map((definition) => ({ ...definition, transport: 'http' as const }));
+    const all = [...overHttp, ...servers.programs];
+    agents().applyMcpRuntimeConfigurationChange({ revision, authEpoch, servers: all }).catch(console.error);
+    starts.keepOnly(all.map(({ key }) => key));
     this.#inForce = { servers, revision };
     void this.#closeFormerWays(revision, authEpoch);
     return revision;

@@ -10,6 +10,7 @@ import { ConnectorRepository } from './connector-repository.ts';
 import { type AgentServers, ConnectorRuntimeReconciler } from './connector-runtime-reconciler.ts';
 import { McpArtifactProxy, type McpArtifactProxyOptions } from './mcp-artifact-proxy.ts';
 import { McpToolDisplayNames } from './mcp-tool-display-names.ts';
+import { ServerStarts } from './server-starts.ts';
 import { ServiceKey } from './service-key.ts';
 import { customMcpEnvironment, type StdioServer, wrapped } from './stdio-servers.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
@@ -54,17 +55,20 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
   const { mainWindow, secrets, folders, onlineService, provisioning, diagnostics } = desktop;
   const { registry, runtime } = provisioning;
 
+  const displayNames = new McpToolDisplayNames();
+  const starts = new ServerStarts({ surface, mainWindow, displayNameOf: displayNames.resolveServer });
   const upstreamFetch = createUpstreamFetch(onlineService.certificateAuthority);
   const proxy = new McpArtifactProxy({
     fetchImplementation: upstreamFetch,
     materialize: options.materialize,
     onDiagnostic: (event) => diagnostics.emit(event),
+    starts,
   });
   await proxy.start();
 
   const started = (server: StdioServer) => {
     const env = customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env });
-    return wrapped({ ...server, env }, wrapperScript);
+    return wrapped({ ...server, env }, { script: wrapperScript, startsAddress: proxy.startsAddress });
   };
   // It brings the MCP client along, which is large, and few users ever look at the tools of a connector.
   let tester: Promise<ConnectorConnectionTester> | undefined;
@@ -72,11 +76,11 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     const { ConnectorConnectionTester } = await import('./connector-connection-tester.ts');
     return new ConnectorConnectionTester({ fetch: upstreamFetch, started });
   };
-  const displayNames = new McpToolDisplayNames();
   const serviceKey = new ServiceKey(credentials);
   const reconciler = new ConnectorRuntimeReconciler({
     agents: options.agents,
     proxy,
+    starts,
     displayNames,
     started,
     currentAccountContext,

@@ -1,4 +1,7 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import type { ServerResponse } from 'node:http';
+import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
@@ -7,6 +10,8 @@ import { type ReceivedRequest, startStandIn } from '#dev/kit/stand-in-server.ts'
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { McpArtifactProxy, type McpProxyStage } from './mcp-artifact-proxy.ts';
 import { eventsIn } from './mcp-message-rewriting.ts';
+import { ServerStarts } from './server-starts.ts';
+import { wrapped } from './stdio-servers.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 
 const LONG = 'a tool with a name that is much longer than the sixty-four characters of an agent';
@@ -23,12 +28,20 @@ async function start(answer: Answer = ({ body }) => jsonReply(200, resultOf(body
   const server = await startStandIn({ answer });
   const reports: DiagnosticRecord[] = [];
   const clock = new ManualClock();
+  const told: unknown[] = [];
+  const starts = new ServerStarts({
+    clock,
+    surface: { serve() {} },
+    mainWindow: { push: (_, servers) => told.push(servers) > 0 },
+    displayNameOf: (key) => key.toUpperCase(),
+  });
   const proxy = new McpArtifactProxy({
     clock,
     fetchImplementation: createUpstreamFetch(undefined),
     materialize: ({ data, name }) =>
       String(Buffer.from(data)) === 'picture' ? { absolutePath: `/images/${name}` } : undefined,
     onDiagnostic: (report) => void reports.push(report),
+    starts,
   });
   await proxy.start();
   onTestFinished(async () => {
@@ -37,7 +50,7 @@ async function start(answer: Answer = ({ body }) => jsonReply(200, resultOf(body
   });
   const upstream = { key: 'notes', url: `${server.origin}/mcp?key=hidden`, headers: { 'x-key': 'secret' } };
   const stage = () => proxy.stage([upstream]);
-  return { proxy, server, upstream, stage, reports, clock };
+  return { proxy, server, upstream, stage, reports, clock, starts, told };
 }
 
 /** What an MCP server answers that has the tool with the long name, and one that draws. */
@@ -203,4 +216,27 @@ test('a server that is lost, and the end of the proxy, end what an agent waits f
   await proxy.start();
   server.setOnline(false);
   await vi.waitFor(async () => expect((await ask(stage(), { method: 'ping' })).status).toBe(502));
+});
+
+test('servers that do not answer at their start are named, and the agent goes on without them', async () => {
+  const { proxy, stage, clock, starts, told } = await start(() => {});
+  const begin = vi.spyOn(starts, 'begin');
+  const answer = ask(stage(), { id: 1, method: 'initialize' });
+  const script = join(import.meta.dirname, '../../../../programs/mcp-stdio-wrapper/main.ts');
+  const silent = { key: 'silent', command: process.execPath, args: ['-e', 'process.stdin.resume()'] };
+  const { command, args = [], env } = wrapped(silent, { script, startsAddress: proxy.startsAddress });
+  const program = spawn(command, args, { env });
+  onTestFinished(() => void program.kill('SIGKILL'));
+  const ended = once(program, 'exit');
+  await vi.waitFor(() => expect(begin).toHaveBeenCalledTimes(2), 10_000);
+  await clock.advance(3000);
+  expect(told.at(-1)).toEqual([
+    { key: 'notes', name: 'NOTES' },
+    { key: 'silent', name: 'SILENT' },
+  ]);
+  starts.keepOnly(['silent']);
+  expect((await answer).status).toBe(502);
+  starts.keepOnly([]);
+  expect((await ended)[0]).toBe(1);
+  await vi.waitFor(() => expect(told.at(-1)).toEqual([]));
 });

@@ -8,9 +8,10 @@ import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { utf8Length } from '#app-shared/base/text.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
-import { jsonIn } from '../../kit/json.ts';
+import { jsonIn, objectIn } from '../../kit/json.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { AnswerRewriter, eventsIn, type Materialize, trackedRequest } from './mcp-message-rewriting.ts';
+import type { ServerStarts } from './server-starts.ts';
 import {
   createProxyReport,
   describeFailure,
@@ -24,6 +25,7 @@ export interface McpArtifactProxyOptions {
   readonly fetchImplementation: typeof fetch;
   readonly materialize: Materialize;
   readonly onDiagnostic: (event: DiagnosticRecord) => void;
+  readonly starts: Pick<ServerStarts, 'begin'>;
   readonly clock?: Clock;
 }
 
@@ -75,6 +77,7 @@ export class McpArtifactProxy {
   #connections = 0;
   #requestCount = 0;
   #listening: { server: Server; baseUrl: string } | undefined;
+  readonly #startsToken = randomToken();
 
   constructor(options: McpArtifactProxyOptions) {
     this.#options = options;
@@ -93,6 +96,11 @@ export class McpArtifactProxy {
     const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
     this.#listening = { server, baseUrl };
     this.#report('info', 'started', { baseUrl });
+  }
+
+  /** Where servers that are programs are watched while they start: their wrapper holds a request open for so long. */
+  get startsAddress(): string {
+    return `${this.#listening?.baseUrl}/starts/${this.#startsToken}/`;
   }
 
   stage(upstreams: readonly McpUpstream[]): McpProxyStage {
@@ -164,6 +172,14 @@ export class McpArtifactProxy {
     const { method = '', headers } = request;
     const address = URL.parse(request.url ?? '', 'http://127.0.0.1');
     const path = address?.pathname ?? '';
+    const [, token, key] = /^\/starts\/([\w-]+)\/([\w-]+)$/.exec(path) ?? [];
+    if (key && isSameSecret(token, this.#startsToken)) {
+      response.once(
+        'close',
+        this.#options.starts.begin(key, () => response.writeHead(410).end()),
+      );
+      return;
+    }
     const route = this.#routes.get(/^\/mcp\/([\w-]+)$/.exec(path)?.[1] ?? '');
     const start = systemClock.now();
     const known = { proxyRequestId: ++this.#requestCount, method, path, routeKey: route?.upstream.key };
@@ -189,12 +205,16 @@ export class McpArtifactProxy {
     const abort = new AbortController();
     this.#requests.add(abort);
     response.once('close', () => abort.abort());
+    let hasStarted = (): void => {};
     const address = new URL(route.upstream.url);
     let facts: Record<string, unknown> = { upstreamUrl: withoutSecrets(address) };
     try {
       const received = await text(request);
       const message = request.method === 'POST' ? jsonIn(received) : undefined;
       const tracked = trackedRequest(message);
+      if (objectIn(message).method === 'initialize') {
+        hasStarted = this.#options.starts.begin(route.upstream.key, () => abort.abort());
+      }
       const isToolCall = tracked?.method === 'tools/call';
       const body = isToolCall ? (route.aliases.forServer(message) ?? received) : received;
       const headers = upstreamHeaders(request.headers, route.upstream);
@@ -217,6 +237,7 @@ export class McpArtifactProxy {
       if (response.headersSent) response.destroy();
       else response.writeHead(502).end();
     } finally {
+      hasStarted();
       this.#requests.delete(abort);
     }
   }

@@ -11,11 +11,20 @@ export interface StdioServer {
 
 export type StartedServer = Extract<RuntimeMcpServer, { transport: 'stdio' }> & { env: Record<string, string> };
 
+export interface Wrapping {
+  readonly script: string;
+  /** Where the script tells that the server is on its way up. */
+  readonly startsAddress: string;
+}
+
 /**
  * A script starts the server the same way on every system, with these variables and no others, and gives its tools
  * names that fit its key. The host's own runtime is always there to run it.
  */
-export const wrapped = ({ key, command, args = [], env = {} }: StdioServer, script: string): StartedServer => ({
+export const wrapped = (
+  { key, command, args = [], env = {} }: StdioServer,
+  { script, startsAddress }: Wrapping,
+): StartedServer => ({
   key,
   transport: 'stdio',
   command: process.execPath,
@@ -26,6 +35,7 @@ export const wrapped = ({ key, command, args = [], env = {} }: StdioServer, scri
     VARLUNE_INTERNAL_MCP_STDIO_ARGS: JSON.stringify(args),
     VARLUNE_INTERNAL_MCP_STDIO_VARIABLES: JSON.stringify(Object.keys(env)),
     VARLUNE_INTERNAL_MCP_STDIO_SERVER_NAME: key,
+    VARLUNE_INTERNAL_MCP_STDIO_STARTS: startsAddress,
   },
 });
 

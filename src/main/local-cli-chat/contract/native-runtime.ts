@@ -89,7 +89,8 @@ export interface NativeRuntimeHandle {
   }): Promise<Omit<NativeTitleSettlement, 'runtimeInstanceId' | 'generationId' | 'turnId'>>;
   discardNativeTitleGeneration?(generationId: string): void;
   getMcpServerStatus?(): Promise<{ name: string; status: string; displayName?: string }[]>;
-  applyMcpServers?(servers: readonly RuntimeMcpServer[], disabledNames?: readonly string[]): Promise<void>;
+  /** Answers the names of those that did not come up; the others are there all the same. */
+  applyMcpServers?(servers: readonly RuntimeMcpServer[], disabledNames?: readonly string[]): Promise<string[]>;
   listPlugins?(): Promise<unknown[]>;
   getPluginDetails?(pluginKey: string, scope: string): Promise<unknown>;
   managePlugin?(

@@ -197,15 +197,27 @@ it('goes on with the old servers when Claude Code does not take new ones', async
   expect(await submit('first')).toBe('accepted');
 });
 
+it('tries a server that did not come up once, and not before each message', async () => {
+  const { agent, submit, record, configuration } = await atRest();
+  const apply = vi.spyOn(agent, 'applyMcpServers').mockResolvedValue(['x']);
+  await configuration.applyMcpRuntimeConfigurationChange(servers(1, 'x'));
+  await configuration.waitForMcpRuntimeConfiguration({ revision: 1, authEpoch: 'epoch' });
+  expect(await submit('first')).toBe('accepted');
+  expect([apply.mock.calls.length, record.snapshot.configurationState]).toEqual([1, 'mcp_reload_failed']);
+});
+
 it('keeps servers off that the user has switched off, also when they are gone', async () => {
   const { agent, controller, submit, record, configuration, session } = await atRest();
   const states = { x: 'connected' };
-  agent.applyMcpServers = async (_, names = []) => void (states.x = names.includes('x') ? 'disabled' : 'connected');
+  agent.applyMcpServers = async (_, names = []) => {
+    states.x = names.includes('x') ? 'disabled' : 'connected';
+    return [];
+  };
   agent.getMcpServerStatus = async () => Object.entries(states).map(([name, status]) => ({ name, status }));
   expect(await controller.setDisabledMcpServers(record, ['x'])).toBe(true);
   expect([states.x, record.pendingMcpServers.size]).toEqual(['disabled', 0]);
 
-  agent.applyMcpServers = async () => {};
+  agent.applyMcpServers = async () => [];
   agent.getMcpServerStatus = async () => [];
   await configuration.applyMcpRuntimeConfigurationChange(servers(1));
   expect(await submit('first')).toBe('accepted');

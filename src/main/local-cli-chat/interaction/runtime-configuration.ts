@@ -288,9 +288,9 @@ export class RuntimeConfiguration {
   ): Promise<boolean> {
     const switches = record.pendingMcpServers;
     try {
-      await link.ask((runtime) => applyServers(runtime, mcp, disabledServers, switches));
+      const failed = await link.ask((runtime) => applyServers(runtime, mcp, disabledServers, switches));
       link.configuration = { ...link.configuration, disabledServers, ...(mcp && { mcp }) };
-      link.serversFailed = false;
+      link.serversFailed = failed.length > 0;
       return true;
     } catch (error) {
       if (error instanceof ProcessGone) throw error;
@@ -419,16 +419,17 @@ async function applyServers(
   mcp: McpRuntimeConfiguration | undefined,
   disabled: ReadonlySet<string>,
   switches: ReadonlyMap<string, boolean>,
-): Promise<void> {
+): Promise<readonly string[]> {
   if (!runtime.applyMcpServers || !runtime.getMcpServerStatus) throw new Error('mcp_reload_unsupported');
-  await runtime.applyMcpServers(mcp?.servers ?? [], [...disabled]);
-  if (disabled.size === 0 && switches.size === 0) return;
+  const failed = await runtime.applyMcpServers(mcp?.servers ?? [], [...disabled]);
+  if (disabled.size === 0 && switches.size === 0) return failed;
   const states = new Map((await runtime.getMcpServerStatus()).map(({ name, status }) => [name, status]));
   // One that has been removed meanwhile is neither on nor off.
   const isInForce =
     [...disabled].every((name) => (states.get(name) ?? 'disabled') === 'disabled') &&
     [...switches].every(([name, on]) => !on || states.get(name) !== 'disabled');
   if (!isInForce) throw new Error('mcp_reload_verification_failed');
+  return failed;
 }
 
 /** Shows why the session cannot go on, and keeps its messages until somebody does something about it. */

@@ -100,6 +100,7 @@ async function start(abilities: Partial<NativeRuntimeHandle> = {}) {
   ]);
   const applyMcpServers = vi.fn(async (_servers: unknown, disabled: readonly string[] = []) => {
     servers.set('files', disabled.includes('files') ? 'disabled' : 'connected');
+    return [];
   });
   const sessions = featuredSessions({
     getMcpServerStatus: async () => [...servers].map(([name, status]) => ({ name, status })),

@@ -263,12 +263,15 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     );
   }
 
-  async applyMcpServers(servers: readonly RuntimeMcpServer[], disabledNames: readonly string[] = []): Promise<void> {
+  async applyMcpServers(
+    servers: readonly RuntimeMcpServer[],
+    disabledNames: readonly string[] = [],
+  ): Promise<string[]> {
     const merged = this.#withBuiltIns(servers);
     const enabled = merged.filter(({ key }) => !disabledNames.includes(key));
     const { errors } = await this.#claude.setMcpServers(toClaudeMcpServerMap(enabled));
-    if (Object.keys(errors).length > 0) throw new Error('mcp_server_configuration_rejected');
     this.#mcpServerNames = merged.map(({ key }) => key);
+    return Object.keys(errors);
   }
 
   #withBuiltIns(servers: readonly RuntimeMcpServer[]): RuntimeMcpServer[] {

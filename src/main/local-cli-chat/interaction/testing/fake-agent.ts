@@ -63,7 +63,11 @@ export class FakeAgent implements NativeRuntimeHandle {
     return { skills: [] };
   }
   async mutateSession(): Promise<void> {}
-  async applyMcpServers(..._servers: Parameters<NonNullable<NativeRuntimeHandle['applyMcpServers']>>): Promise<void> {}
+  async applyMcpServers(
+    ..._servers: Parameters<NonNullable<NativeRuntimeHandle['applyMcpServers']>>
+  ): Promise<string[]> {
+    return [];
+  }
   async getMcpServerStatus(): Promise<{ name: string; status: string }[]> {
     return [];
   }

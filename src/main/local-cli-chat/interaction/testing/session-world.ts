@@ -101,8 +101,9 @@ export class HeldAgent extends FakeAgent {
     });
   }
 
-  override applyMcpServers(): Promise<void> {
-    return this.#world.ask('servers', this, succeedOrFail);
+  override async applyMcpServers(): Promise<string[]> {
+    await this.#world.ask('servers', this, succeedOrFail);
+    return [];
   }
 
   override stop(): Promise<void> {
