@@ -11,7 +11,7 @@ export const useServerStartsStore = defineStore('server-starts', () => {
 
   /** The agent goes on without them; the session shows them as failed. */
   async function skip(): Promise<void> {
-    await Promise.all(waitedFor.value.map(({ key }) => bridge?.skip({ key })));
+    for (const { key } of waitedFor.value) await bridge?.skip({ key });
   }
 
   return { waitedFor, skip };
