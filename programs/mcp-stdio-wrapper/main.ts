@@ -30,8 +30,10 @@ function run({ file, args, windowsVerbatimArguments }: Command, env: NodeJS.Proc
     windowsVerbatimArguments,
   });
   server.once('error', fail);
-  if (serverKey) server.once('spawn', () => relay(server, serverKey));
-  if (serverKey && startsAddress) watchStart(server, startsAddress + serverKey);
+  server.once('spawn', () => {
+    if (serverKey) relay(server, serverKey);
+    if (serverKey && startsAddress) watchStart(server, startsAddress + serverKey);
+  });
   server.once('exit', (code, signal) => {
     process.exitCode = code ?? 128 + (signal ? constants.signals[signal] : 0);
     process.stdin.destroy();

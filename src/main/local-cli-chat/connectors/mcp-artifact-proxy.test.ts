@@ -11,7 +11,7 @@ import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { McpArtifactProxy, type McpProxyStage } from './mcp-artifact-proxy.ts';
 import { eventsIn } from './mcp-message-rewriting.ts';
 import { ServerStarts } from './server-starts.ts';
-import { wrapped } from './stdio-servers.ts';
+import { type StdioServer, wrapped } from './stdio-servers.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 
 const LONG = 'a tool with a name that is much longer than the sixty-four characters of an agent';
@@ -223,11 +223,14 @@ test('servers that do not answer at their start are named, and the agent goes on
   const begin = vi.spyOn(starts, 'begin');
   const answer = ask(stage(), { id: 1, method: 'initialize' });
   const script = join(import.meta.dirname, '../../../../programs/mcp-stdio-wrapper/main.ts');
-  const silent = { key: 'silent', command: process.execPath, args: ['-e', 'process.stdin.resume()'] };
-  const { command, args = [], env } = wrapped(silent, { script, startsAddress: proxy.startsAddress });
-  const program = spawn(command, args, { env });
-  onTestFinished(() => void program.kill('SIGKILL'));
-  const ended = once(program, 'exit');
+  const exitOf = async (server: StdioServer): Promise<number> => {
+    const { command, args, env } = wrapped(server, { script, startsAddress: proxy.startsAddress });
+    const program = spawn(command, args, { env });
+    onTestFinished(() => void program.kill('SIGKILL'));
+    return (await once(program, 'exit'))[0] as number;
+  };
+  expect(await exitOf({ key: 'missing', command: 'no-such-command' })).toBe(127);
+  const ended = exitOf({ key: 'silent', command: process.execPath, args: ['-e', 'process.stdin.resume()'] });
   await vi.waitFor(() => expect(begin).toHaveBeenCalledTimes(2), 10_000);
   await clock.advance(3000);
   expect(told.at(-1)).toEqual([
@@ -237,6 +240,6 @@ test('servers that do not answer at their start are named, and the agent goes on
   starts.keepOnly(['silent']);
   expect((await answer).status).toBe(502);
   starts.keepOnly([]);
-  expect((await ended)[0]).toBe(1);
+  expect(await ended).toBe(1);
   await vi.waitFor(() => expect(told.at(-1)).toEqual([]));
 });
