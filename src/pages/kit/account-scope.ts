@@ -11,6 +11,10 @@ let ending: Promise<void> = Promise.resolve();
 /** Taken before a wait and tested after it: is it still the same sign-in? */
 export const accountTicket = (): Ticket => account.ticket();
 
+/** What a request that leaves now answers. It fails with an `OutdatedError` when that comes to another account. */
+export const answerForAccount = <Answer>(answer: Promise<Answer>): Promise<Answer> =>
+  answer.finally(accountTicket().check);
+
 /** Calls `reset` at every end of a sign-in, until the calling store or component is gone or the answer is called. */
 export function onAccountEnd(reset: AccountReset): () => void {
   const entry = { reset };

@@ -48,6 +48,12 @@ const connection = {
     state.value = 'reconnecting';
   },
 
+  /** Nobody wants the connection any more. */
+  setDisconnected(): void {
+    connection.setReconnecting();
+    connection.resetConnectionState({ keepsOutage: true });
+  },
+
   setConnected(): void {
     if (state.value !== 'connected') reconnectedAt.value = Date.now();
     state.value = 'connected';
@@ -76,15 +82,15 @@ const connection = {
     dismissed.value = true;
   },
 
-  resetConnectionState(): void {
+  resetConnectionState({ keepsOutage = false } = {}): void {
     state.value = 'disconnected';
-    disconnectedAt.value = reconnectedAt.value = null;
+    if (!keepsOutage) disconnectedAt.value = reconnectedAt.value = null;
     recoveryPhase.value = 'stopped';
     manualReconnectLoading.value = dismissed.value = hasConnected.value = false;
   },
 };
 
-onAccountEnd(connection.resetConnectionState);
+onAccountEnd(() => connection.resetConnectionState());
 
 /** How the pages are connected with the messaging hub, the same for everybody who asks. */
 export const useConnectionState = (): typeof connection => connection;

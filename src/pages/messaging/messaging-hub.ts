@@ -39,25 +39,3 @@ function passOn(connection: HubConnection, event: string, emitter: Emitter<unkno
     if (messagingHub.current() === connection) emitter.emit(news);
   });
 }
-
-const catchUps = new Set<() => unknown>();
-
-/**
- * Calls `read` after every connection, and whenever else events may have been lost, to read again what they would have
- * told. It lasts as long as a handler of `onHubEvent`.
- */
-export function onNewsMissed(read: () => unknown): () => void {
-  const own = (): unknown => read();
-  catchUps.add(own);
-  const leave = (): void => void catchUps.delete(own);
-  if (getCurrentScope()) onScopeDispose(leave);
-  return leave;
-}
-
-/** Never fails: what could not be read is left to the next time. */
-export async function readMissedNews(): Promise<void> {
-  const reads = await Promise.allSettled(Array.from(catchUps, async (read) => read()));
-  for (const read of reads) {
-    if (read.status === 'rejected') console.warn('[SignalR] Missed news could not be read:', read.reason);
-  }
-}

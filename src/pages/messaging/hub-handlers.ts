@@ -1,0 +1,55 @@
+import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
+import { useChannelStore } from './channel-store.ts';
+import { onHubEvent } from './messaging-hub.ts';
+import { useMessageProcessingStatusStore } from './processing-status-store.ts';
+import { useResponseFeedbackStore } from './response-feedback.ts';
+import { useTargetDeliveryStore } from './target-delivery-store.ts';
+import { useThreadListStore } from './thread-list-store.ts';
+import { useThreadStore } from './thread-store.ts';
+
+/** Brings what the hub tells of conversations to their stores, for the time of the calling component. */
+export function listenToConversations(): void {
+  const channels = useChannelStore();
+  const thread = useThreadStore();
+  const threads = useThreadListStore();
+
+  onHubEvent('ReceiveMessage', channels.handleReceiveMessage);
+  onHubEvent('ThreadMessageReceived', (message) => channels.conversations.receive(message));
+  onHubEvent('MessageRead', channels.handleMessageRead);
+  onHubEvent('MessageRecalled', channels.handleMessageRecalled);
+  onHubEvent('ChannelResponseUnavailable', ({ channelId, clientRequestId }) =>
+    useResponseFeedbackStore().consumeTerminal(channelId, clientRequestId),
+  );
+  onHubEvent('MessageStatusChanged', useMessageProcessingStatusStore().handleMessageStatusChanged);
+  onHubEvent('MessageTargetDeliveryStatusChanged', useTargetDeliveryStore().handleTargetDeliveryStatusChanged);
+
+  for (const event of ['ThreadCreated', 'ThreadUpdated'] as const)
+    onHubEvent(event, (summary) => {
+      thread.handleThreadSummary(summary);
+      void threads.upsertFromSummary(summary);
+    });
+  onHubEvent('ThreadCreated', ({ channelId, threadId }) => {
+    if (channelId && threadId) ensureFolder({ kind: 'thread', channelId, threadRootMessageId: threadId });
+  });
+  onHubEvent('ThreadAccessRevoked', ({ channelId }) => thread.handleThreadAccessRevoked(channelId));
+
+  onHubEvent('ChannelCreated', (channel) => {
+    channels.upsertLocalChannel(channel);
+    if (channel.type !== 'dm') ensureFolder({ kind: 'channel', channelId: channel.id });
+  });
+  onHubEvent('ChannelUpdated', ({ channelId, channel }) => channels.updateLocalChannel(channelId, channel));
+  onHubEvent('ChannelArchived', ({ channelId }) => channels.removeLocalChannel(channelId));
+  onHubEvent('ChannelHidden', channels.handleChannelHidden);
+  onHubEvent('ChannelPinned', channels.handleChannelPinned);
+  onHubEvent('ChannelUnpinned', channels.handleChannelUnpinned);
+  onHubEvent('MemberJoined', channels.handleMemberJoined);
+  onHubEvent('MemberLeft', channels.handleMemberLeft);
+  onHubEvent('AgentStatusChanged', channels.handleAgentStatusChanged);
+}
+
+type Adapter = NonNullable<ReturnType<typeof getOptionalPlatformAdapter>>;
+
+/** Agents find the files of a conversation in a folder of its own. */
+function ensureFolder(scope: Parameters<Adapter['ensureWorkspace']>[0]): void {
+  Promise.resolve(getOptionalPlatformAdapter()?.ensureWorkspace?.(scope)).catch(() => {});
+}

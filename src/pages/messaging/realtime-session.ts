@@ -1,0 +1,135 @@
+import { HubConnectionState, type HubConnection } from '@microsoft/signalr';
+import { onScopeDispose, watch } from 'vue';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { onAccountEnd, previousAccountEnded } from '#pages/kit/account-scope.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { useChannelStore } from './channel-store.ts';
+import { createConnectionRecovery } from './connection-recovery.ts';
+import { useConnectionState } from './connection-state.ts';
+import { handleDeviceRevoked } from './device-revocation.ts';
+import { useGroupLifecycle } from './group-lifecycle.ts';
+import { startHubHeartbeat, stopHubHeartbeat } from './hub-heartbeat.ts';
+import { listenToConversations } from './hub-handlers.ts';
+import { attachListeners, messagingHub, onHubEvent } from './messaging-hub.ts';
+import { readMissedNews } from './missed-news.ts';
+import { useMessageProcessingStatusStore } from './processing-status-store.ts';
+import { watchMachines } from './machine-returns.ts';
+import { useThreadListStore } from './thread-list-store.ts';
+import { useThreadStore } from './thread-store.ts';
+
+/** After so long the newest messages are read anew; what lies before them waits until somebody scrolls there. */
+const longGap = 5 * 60_000;
+
+/**
+ * Keeps the pages connected with the messaging hub, for the time of the component that calls it: the shell of the
+ * workspace.
+ */
+export function useRealtimeSession() {
+  const auth = useAuthStore();
+  const channels = useChannelStore();
+  const connectionState = useConnectionState();
+  const { convergeAfterGroupDeleted, convergeAfterGroupRecovered } = useGroupLifecycle();
+  let isWanted = false;
+
+  listenToConversations();
+  watchMachines(readMissedNews);
+  onHubEvent('GroupDeleted', ({ groupId }) => convergeAfterGroupDeleted(groupId));
+  onHubEvent('GroupRecovered', convergeAfterGroupRecovered);
+  onHubEvent('OnDeviceRevoked', handleDeviceRevoked);
+
+  // ---- The connection ----
+
+  const prepared = new WeakSet<HubConnection>();
+  /** Each connection, and each return of it, has an id of its own. */
+  let greeted: string | null = null;
+
+  const recovery = createConnectionRecovery({ connect: openHub, stop: messagingHub.stop, afterConnect: greet });
+  connectionState.setReconnectCallback(recovery.requestManualRecovery);
+  watch(recovery.phase, (phase) => {
+    connectionState.setRecoveryPhase(phase);
+    if (phase === 'persistent') connectionState.setReconnecting();
+  });
+
+  async function openHub(): Promise<void> {
+    const connection = messagingHub.get();
+    if (!prepared.has(connection)) prepare(connection);
+    await messagingHub.start();
+  }
+
+  function prepare(connection: HubConnection): void {
+    prepared.add(connection);
+    attachListeners(connection);
+    const isOwn = (): boolean => isWanted && messagingHub.current() === connection;
+    connection.onreconnecting(() => isOwn() && connectionState.setReconnecting());
+    connection.onreconnected(() => isOwn() && greet());
+    connection.onclose(() => {
+      if (!isOwn()) return;
+      stopHubHeartbeat();
+      recovery.notifyConnectionClosed();
+    });
+  }
+
+  async function connect(): Promise<void> {
+    isWanted = true;
+    await previousAccountEnded();
+    const isStillWanted = (): boolean => isWanted && auth.canBootstrapAuthenticatedData;
+    if (!isStillWanted()) return;
+    channels.startAuthenticatedTraceReporting();
+    try {
+      await openHub();
+      greet();
+    } catch (error) {
+      if (!isStillWanted()) return;
+      console.warn('[SignalR] Initial connection failed, entering persistent recovery:', error);
+      recovery.notifyConnectionClosed();
+    }
+  }
+
+  async function disconnect(): Promise<void> {
+    isWanted = false;
+    recovery.stop();
+    stopHubHeartbeat();
+    connectionState.setDisconnected();
+    await messagingHub.stop();
+  }
+  onScopeDispose(disconnect);
+
+  // The hub ends with its account. The next one may be there at once, without a moment of being signed out.
+  onAccountEnd(() => {
+    recovery.stop();
+    stopHubHeartbeat();
+  });
+  watch(
+    () => (auth.canBootstrapAuthenticatedData ? auth.userId : null),
+    (userId) => isWanted && userId !== null && void connect(),
+  );
+
+  // ---- What was missed ----
+
+  /** Once for each connection that is really up: one that is still coming back says so itself. */
+  function greet(): void {
+    const connection = messagingHub.current();
+    if (connection?.state !== HubConnectionState.Connected || connection.connectionId === greeted) return;
+    greeted = connection.connectionId;
+    recovery.notifyConnected();
+    connectionState.setConnected();
+    startHubHeartbeat(() => void catchUp(false));
+    void catchUp(connectionState.disconnectedDuration > longGap);
+  }
+
+  async function catchUp(afterLongGap: boolean): Promise<void> {
+    const connection = greeted;
+    void readMissedNews();
+    void useMessageProcessingStatusStore().catchUp();
+    void useThreadListStore()
+      .fetchThreadList()
+      .catch(() => {});
+    const { everyChannelFailed, threadFailed } = await channels.catchUp(afterLongGap);
+    if (connection !== greeted) return;
+    useThreadStore().compensationFailed = threadFailed;
+    if (everyChannelFailed) uiToast.warn(translate('connection.messagesUnavailable'));
+  }
+
+  return { connect, disconnect, connState: connectionState, recoveryPhase: recovery.phase };
+}

@@ -1,0 +1,122 @@
+import { defineStore } from 'pinia';
+import { reactive, shallowReactive } from 'vue';
+import { apiClient } from '#pages/client/index.ts';
+import { answerForAccount, onAccountEnd } from '#pages/kit/account-scope.ts';
+import type { DeliveryStatus, TargetDelivery } from './target-delivery.ts';
+
+export type DeliveryResolution = 'retry' | 'assume_delivered' | 'terminate';
+export type TargetDeliverySummary = { readonly total: number } & Readonly<Record<DeliveryStatus, number>>;
+
+interface ResolutionAnswer {
+  readonly effectiveSnapshot: TargetDelivery;
+  readonly originalSnapshot: TargetDelivery;
+}
+
+const statuses: readonly DeliveryStatus[] = ['pending', 'delivered', 'ambiguous', 'failed', 'cancelled', 'terminated'];
+
+const pathOf = (messageId: string): string => `/messages/${encodeURIComponent(messageId)}/target-deliveries`;
+
+/** How far messages have come to each agent. Only those are followed that somebody has asked for. */
+export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
+  const snapshotsByMessage = shallowReactive(new Map<string, readonly TargetDelivery[]>());
+  const loading = reactive(new Set<string>());
+  const failed = reactive(new Set<string>());
+  const resolving = reactive(new Set<string>());
+  const clearAll = (): void => {
+    for (const state of [snapshotsByMessage, loading, failed, resolving]) state.clear();
+  };
+  onAccountEnd(clearAll);
+
+  async function fetchTargetDeliveries(messageId: string, workspaceId: string): Promise<void> {
+    if (loading.has(messageId)) return;
+    loading.add(messageId);
+    failed.delete(messageId);
+    try {
+      const answer = await answerForAccount(
+        apiClient.get<TargetDelivery[]>(pathOf(messageId), { params: { workspaceId } }),
+      );
+      const held = snapshotsByMessage.get(messageId) ?? [];
+      const known = answer.map((snapshot) => laterOf(held.find(isSame(snapshot)), snapshot));
+      const toldMeanwhile = held.filter((snapshot) => !answer.some(isSame(snapshot)));
+      snapshotsByMessage.set(messageId, [...known, ...toldMeanwhile]);
+      loading.delete(messageId);
+    } catch (error) {
+      if ((error as Error).name === 'OutdatedError') return;
+      loading.delete(messageId);
+      failed.add(messageId);
+    }
+  }
+
+  /** A message whose deliveries nobody has asked for is not followed. */
+  function handleTargetDeliveryStatusChanged(snapshot: TargetDelivery): void {
+    const held = snapshotsByMessage.get(snapshot.messageId) ?? (loading.has(snapshot.messageId) ? [] : undefined);
+    if (!held) return;
+    const isKnown = held.some(isSame(snapshot));
+    const next = isKnown
+      ? held.map((each) => (isSame(snapshot)(each) ? laterOf(each, snapshot) : each))
+      : [...held, snapshot];
+    snapshotsByMessage.set(snapshot.messageId, next);
+  }
+
+  /** `expectedStatusRevision` is the one that the user has seen: nobody decides about something else. */
+  async function resolve(
+    messageId: string,
+    agentId: string,
+    targetReceiptId: string,
+    workspaceId: string,
+    expectedStatusRevision: number,
+    resolution: DeliveryResolution,
+    confirmed: boolean,
+    retryAttemptId: string | null = null,
+  ): Promise<ResolutionAnswer> {
+    resolving.add(targetReceiptId);
+    try {
+      const answer = await answerForAccount(
+        apiClient.post<ResolutionAnswer>(`${pathOf(messageId)}/${encodeURIComponent(agentId)}/resolve`, {
+          workspaceId,
+          requestId: crypto.randomUUID(),
+          targetReceiptId,
+          expectedStatusRevision,
+          resolution,
+          confirmed,
+          retryAttemptId,
+        }),
+      );
+      handleTargetDeliveryStatusChanged(answer.originalSnapshot);
+      handleTargetDeliveryStatusChanged(answer.effectiveSnapshot);
+      return answer;
+    } finally {
+      resolving.delete(targetReceiptId);
+    }
+  }
+
+  function getSummary(messageId: string): TargetDeliverySummary | null {
+    const snapshots = snapshotsByMessage.get(messageId);
+    if (!snapshots?.length) return null;
+    const counts = statuses.map((status) => [status, snapshots.filter((each) => each.status === status).length]);
+    return { total: snapshots.length, ...(Object.fromEntries(counts) as Record<DeliveryStatus, number>) };
+  }
+
+  return {
+    getSnapshots: (messageId: string) => snapshotsByMessage.get(messageId) ?? [],
+    getSummary,
+    isLoading: (messageId: string) => loading.has(messageId),
+    hasError: (messageId: string) => failed.has(messageId),
+    isResolving: (targetReceiptId: string) => resolving.has(targetReceiptId),
+    fetchTargetDeliveries,
+    handleTargetDeliveryStatusChanged,
+    resolve,
+    clearMessage(messageId: string): void {
+      for (const state of [snapshotsByMessage, loading, failed]) state.delete(messageId);
+    },
+    clearAll,
+  };
+});
+
+const isSame =
+  ({ agentId, targetReceiptId }: TargetDelivery) =>
+  (other: TargetDelivery): boolean =>
+    other.agentId === agentId && other.targetReceiptId === targetReceiptId;
+
+const laterOf = (held: TargetDelivery | undefined, snapshot: TargetDelivery): TargetDelivery =>
+  held && held.publicStatusRevision >= snapshot.publicStatusRevision ? held : snapshot;
