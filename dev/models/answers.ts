@@ -30,7 +30,9 @@ export function friendlyAnswer(question: Question): Answer {
 /** The end of what a command has printed. */
 function report(result = ''): string {
   const lines = result.split('\n').slice(-LINES_QUOTED).join('\n');
-  return lines ? `This is what came back:\n\n\`\`\`\`text\n${lines}\n\`\`\`\`` : 'That is done; nothing was printed.';
+  return lines && !/^\(.+ no output\)$/.test(lines)
+    ? `This is what came back:\n\n\`\`\`\`text\n${lines}\n\`\`\`\``
+    : 'That is done; nothing was printed.';
 }
 
 function titleOf(typed: string): string {

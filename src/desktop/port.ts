@@ -3,7 +3,7 @@
  * The host never sees which program draws the windows.
  */
 export interface DesktopShell {
-  /** Settles when the page is there. The window is seen before, in its background colour. */
+  /** Settles when the page is there; nobody sees the window before, where the desktop lets us hide it. */
   openWindow(options: WindowOptions): Promise<ShellWindow>;
   /** Where a test can drive the pages from outside; only when `ShellOptions.debugPort` asked for it. */
   readonly debugPort: number | undefined;
@@ -85,7 +85,7 @@ export interface Sender {
 
 export interface WindowOptions {
   readonly path: string;
-  /** Centred by the desktop when left out. */
+  /** The middle of the screen when left out. */
   readonly position?: { readonly x: number; readonly y: number };
   readonly size: Size;
   readonly minimumSize?: Size;

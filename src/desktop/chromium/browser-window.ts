@@ -53,6 +53,20 @@ export class BrowserWindow {
     await x?.display.removeTitleBar(x.window);
   }
 
+  /** Where a window of this size lies in the middle of its screen. */
+  async middle({ width, height }: Size): Promise<{ x: number; y: number }> {
+    const screen = 'screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight';
+    const [left, top, fullWidth, fullHeight] = (await this.evaluate(`[${screen}]`)) as [number, number, number, number];
+    const start = (space: number): number => Math.max(0, Math.round(space / 2));
+    return { x: left + start(fullWidth - width), y: top + start(fullHeight - height) };
+  }
+
+  /** Until then nobody sees the window. */
+  async appear(): Promise<void> {
+    const { x } = this.#parts;
+    await x?.display.release(x.window);
+  }
+
   async setMinimumSize({ width, height }: Size): Promise<void> {
     const { x } = this.#parts;
     if (!x) return;
@@ -123,6 +137,7 @@ export class BrowserWindow {
 
   /** As if the user pressed the key with this name while the window is in front. */
   async pressKey(keySymbol: number): Promise<void> {
+    for (let attempt = 0; attempt < 50 && !(await this.evaluate('document.hasFocus()')); attempt++) await delay(20);
     await this.#parts.x?.display.pressKey(keySymbol);
   }
 

@@ -24,6 +24,7 @@ export interface BrowserOptions extends FlagOptions {
 }
 
 const START_TIMEOUT_MS = 30_000;
+const WINDOW_TIMEOUT_MS = 3000;
 const END_TIMEOUT_MS = 5000;
 const LAST_WORDS_MS = 50;
 /** With this code some browsers on Windows say that the one that runs already has taken the request. */
@@ -46,7 +47,7 @@ export class Browser {
   readonly #expected = new Map<string, (targetId: string) => void>();
   readonly #foreign = new Set<string>();
   /** The empty window that came with the browser, until it is used. */
-  #firstWindow: Promise<string> | undefined;
+  #firstWindow: { targetId: Promise<string>; xWindow: Promise<number | undefined> | undefined } | undefined;
 
   private constructor(parts: {
     options: BrowserOptions;
@@ -76,6 +77,8 @@ export class Browser {
     const flags = [headless ? '--no-startup-window' : `--app=${emptyPage(mark, options)}`];
     if (options.debugPort !== undefined) flags.push(`--remote-debugging-port=${options.debugPort}`);
     const process = launch(options, flags);
+    const connecting = headless ? undefined : connectToDisplay(environment.DISPLAY ?? '').catch(() => undefined);
+    const firstXWindow = connecting?.then((display) => display?.catchNext(options.appId));
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
       const failure = failureOf(process);
@@ -83,12 +86,13 @@ export class Browser {
       const answer = pipe.browser.sendPatiently('Browser.getVersion').catch(() => failure);
       await boundedWait(Promise.race([answer, failure]), START_TIMEOUT_MS);
       const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
-      const display = headless ? undefined : await connectToDisplay(environment.DISPLAY ?? '').catch(() => undefined);
+      const display = await connecting;
       const browser = new Browser({ options, process, pipe, display, debugPort });
-      if (!headless) browser.#firstWindow = browser.#expect(mark);
+      if (!headless) browser.#firstWindow = { targetId: browser.#expect(mark), xWindow: firstXWindow };
       await browser.#closeForeignWindows();
       return browser;
     } catch (error) {
+      void connecting?.then((display) => display?.close());
       await end(process);
       throw error;
     }
@@ -113,12 +117,12 @@ export class Browser {
     return this.#opening.run(async () => {
       const first = this.#firstWindow;
       this.#firstWindow = undefined;
-      const others = new Set(first ? [] : await this.#xWindows());
-      const targetId = await (first ?? this.#openTarget());
+      const caught = first ? first.xWindow : this.#display?.catchNext(this.#options.appId);
+      const targetId = await (first?.targetId ?? this.#openTarget());
       const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
       const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId });
       const display = this.#display;
-      const window = display && (await this.#newXWindow(others));
+      const window = caught && (await boundedWait(caught, WINDOW_TIMEOUT_MS).catch(() => undefined));
       return new BrowserWindow({
         browser: this.session,
         page: this.#pipe.page(sessionId),
@@ -188,19 +192,6 @@ export class Browser {
     const { program, environment } = this.#options;
     const messenger = spawn(program, [url], { env: environment as NodeJS.ProcessEnv, stdio: 'ignore', detached: true });
     messenger.on('error', () => {}).unref();
-  }
-
-  async #xWindows(): Promise<number[]> {
-    return (await this.#display?.windowsOf(this.#process.pid!)) ?? [];
-  }
-
-  async #newXWindow(others: ReadonlySet<number>): Promise<number | undefined> {
-    for (let attempt = 0; attempt < 100; attempt++) {
-      const found = (await this.#xWindows()).find((window) => !others.has(window));
-      if (found !== undefined) return found;
-      await delay(20);
-    }
-    return undefined;
   }
 }
 

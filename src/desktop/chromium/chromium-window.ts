@@ -183,9 +183,10 @@ export class ChromiumWindow implements ShellWindow {
     this.#listen(frame);
     await this.#prepare(frame);
     await this.#load(frame);
+    if (this.#isHidden) await frame.withdraw();
+    await frame.appear();
     this.#shown.resolve(frame);
     if (state !== 'normal') await this.setState(state);
-    if (this.#isHidden) await frame.withdraw();
     await this.#stateReader.request();
   }
 
@@ -302,8 +303,9 @@ export class ChromiumWindow implements ShellWindow {
   async #fitFrame(frame: BrowserWindow): Promise<void> {
     if (this.#options.titleBar === false) await frame.removeTitleBar();
     await frame.setMinimumSize(this.#minimumSize);
-    const { x, y, width, height } = this.#normalBounds;
-    await frame.setBounds({ left: x, top: y, width, height });
+    const size = { ...this.#options.size, ...this.#normalBounds };
+    const { x, y } = { ...(await frame.middle(size)), ...this.#normalBounds };
+    await frame.setBounds({ left: x, top: y, width: size.width, height: size.height });
   }
 
   async #load({ page }: BrowserWindow): Promise<void> {

@@ -22,9 +22,26 @@ declare module 'x11' {
     readonly MotionNotify: number;
     FakeInput(type: number, key: number, time: number, window: number, x: number, y: number): void;
   }
+  export interface Geometry {
+    readonly xPos: number;
+    readonly yPos: number;
+  }
+  export interface WindowEvent {
+    readonly name: string;
+    readonly wid: number;
+    readonly atom: number;
+    readonly width: number;
+  }
   export type Reply<Result> = (error: Error | null, result: Result) => void;
   export interface Client {
     on(event: 'error' | 'end', listener: () => void): void;
+    on(event: 'event', listener: (event: WindowEvent) => void): void;
+    off(event: 'event', listener: (event: WindowEvent) => void): void;
+    ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
+    AllocID(): number;
+    GetGeometry(window: number, reply: Reply<Geometry>): void;
+    CreateWindow(window: number, parent: number, x: number, y: number, width: number, height: number): void;
+    ReparentWindow(window: number, parent: number, x: number, y: number): void;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     GetProperty(
       remove: 0 | 1,

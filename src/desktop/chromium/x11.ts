@@ -1,9 +1,21 @@
-import x11, { type Client, type Display, type Pointer, type Property, type Reply, type TestExtension } from 'x11';
+import x11, {
+  type Client,
+  type Display,
+  type Geometry,
+  type Pointer,
+  type Property,
+  type Reply,
+  type TestExtension,
+  type WindowEvent,
+} from 'x11';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 
 /** What no browser command does: taking the title bar away, hiding a window, a least size. Sizes are in screen pixels. */
 export interface XDisplay {
-  windowsOf(processId: number): Promise<number[]>;
+  /** Takes the next window of this class away before anybody sees it. Its page draws itself there as on the screen. */
+  catchNext(windowClass: string): Promise<number>;
+  /** Puts such a window on the screen. */
+  release(window: number): Promise<void>;
   removeTitleBar(window: number): Promise<void>;
   setMinimumSize(window: number, width: number, height: number): Promise<void>;
   hide(window: number): Promise<void>;
@@ -17,6 +29,11 @@ export interface XDisplay {
 }
 
 const SUBSTRUCTURE_EVENTS = 0x180000;
+const CREATION_EVENTS = 0x80000;
+const PROPERTY_EVENTS = 0x400000;
+const WM_CLASS = 67;
+/** The browser also makes tiny windows for itself. */
+const LEAST_WIDTH = 100;
 const UNMAP_NOTIFY = 18;
 const CLIENT_MESSAGE = 33;
 const MINIMUM_SIZE_FLAG = 16;
@@ -54,11 +71,35 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
     return undefined;
   }
 
+  // Never shown itself, and so nothing in it.
+  const shelter = client.AllocID();
+  client.CreateWindow(shelter, root, 0, 0, 1, 1);
+
   return {
-    async windowsOf(processId) {
-      const all = numbersOf(await read(root, '_NET_CLIENT_LIST'));
-      const owners = await Promise.all(all.map((window) => read(window, '_NET_WM_PID').catch(() => Buffer.alloc(0))));
-      return all.filter((_, index) => numbersOf(owners[index]!)[0] === processId);
+    catchNext: (windowClass) =>
+      new Promise((resolve) => {
+        const created = new Set<number>();
+        const hear = ({ name, wid, width, atom: property }: WindowEvent): void => {
+          if (name === 'CreateNotify' && width > LEAST_WIDTH) {
+            created.add(wid);
+            client.ChangeWindowAttributes(wid, { eventMask: PROPERTY_EVENTS });
+          }
+          if (name === 'PropertyNotify' && property === WM_CLASS) void take(wid).catch(() => {});
+        };
+        const take = async (window: number): Promise<void> => {
+          if (!String(await read(window, 'WM_CLASS')).includes(windowClass)) return;
+          client.off('event', hear);
+          client.ReparentWindow(window, shelter, 0, 0);
+          for (const each of [root, ...created]) client.ChangeWindowAttributes(each, { eventMask: 0 });
+          resolve(window);
+        };
+        client.on('event', hear);
+        client.ChangeWindowAttributes(root, { eventMask: CREATION_EVENTS });
+      }),
+    async release(window) {
+      const { xPos, yPos } = await answerOf<Geometry>((reply) => client.GetGeometry(window, reply));
+      client.ReparentWindow(window, root, xPos, yPos);
+      await settled(client);
     },
     removeTitleBar: (window) => write(window, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', bytesOf(2, 0, 0, 0, 0)),
     async setMinimumSize(window, width, height) {
@@ -124,8 +165,5 @@ const answerOf = <Result>(ask: (reply: Reply<Result>) => void): Promise<Result> 
 const settled = async (client: Client): Promise<void> => {
   await answerOf((reply) => client.GetInputFocus(reply));
 };
-
-const numbersOf = (data: Buffer): number[] =>
-  Array.from({ length: Math.floor(data.length / 4) }, (_, index) => data.readUInt32LE(index * 4));
 
 const bytesOf = (...numbers: number[]): Buffer => Buffer.from(Uint32Array.from(numbers).buffer);

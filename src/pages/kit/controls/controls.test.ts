@@ -39,7 +39,7 @@ const onPage = { attachTo: document.body };
 
 describe('a menu', () => {
   const chosen = vi.fn();
-  const session = () =>
+  const session = (submenu = {}) =>
     mount(
       defineComponent(
         () => () =>
@@ -48,7 +48,7 @@ describe('a menu', () => {
             default: () => [
               h(UiMenuItem, { onSelect: () => chosen('pin') }, () => 'Pin'),
               h(UiMenuItem, { disabled: true }, () => 'Open'),
-              h(UiMenu, null, {
+              h(UiMenu, submenu, {
                 trigger: (trigger: object) => h(UiMenuItem, trigger, () => 'Model'),
                 default: () => h(UiMenuItem, { onSelect: () => chosen('sonnet') }, () => 'Sonnet'),
               }),
@@ -75,6 +75,15 @@ describe('a menu', () => {
     await settle();
     expect(chosen.mock.calls).toEqual([['sonnet']]);
     expect([focused(), document.querySelectorAll('[role=menu]').length]).toEqual(['Session', 0]);
+  });
+
+  it('keeps a submenu under the pointer that has opened together with it', async () => {
+    await session({ open: true }).trigger('click');
+    await settle();
+    const item = [...document.querySelectorAll('[role=menuitem]')].find(({ textContent }) => textContent === 'Sonnet')!;
+    item.dispatchEvent(new PointerEvent('pointermove', { bubbles: true }));
+    await settle();
+    expect(document.querySelectorAll('[role=menu]')).toHaveLength(2);
   });
 
   it('closes by Escape alone, without the dialog below it, and by a press elsewhere', async () => {

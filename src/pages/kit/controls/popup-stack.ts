@@ -16,7 +16,9 @@ export function addPopup(popup: OpenPopup): () => boolean {
     document.addEventListener('pointerdown', closeByPress, true);
     document.addEventListener('keydown', closeByEscape, true);
   }
-  openPopups.push(popup);
+  // A submenu that opens together with its menu is there first.
+  const submenu = openPopups.findIndex(({ anchor }) => anchor && popup.element.contains(anchor));
+  openPopups.splice(submenu < 0 ? openPopups.length : submenu, 0, popup);
   return () => {
     const index = openPopups.indexOf(popup);
     const heldFocus = openPopups.slice(index).some(({ element }) => element.contains(document.activeElement));
