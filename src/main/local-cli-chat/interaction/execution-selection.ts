@@ -20,8 +20,10 @@ import {
   hasConfigurationTrouble,
   type RuntimeConfiguration,
   type RuntimeSelectionTarget,
+  type StoreSelection,
 } from './runtime-configuration.ts';
 import type { SessionRuntimeRecord } from './runtime-record.ts';
+import type { SessionRecords } from './session-records.ts';
 import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
 
 export interface RuntimeSelectionUsage {
@@ -51,9 +53,8 @@ export interface ExplicitSelectionDeletion {
 export interface ExecutionSelectionOptions {
   catalog: SupplierCatalog;
   configuration: RuntimeConfiguration;
-  recordOf(session: SessionRef): SessionRuntimeRecord | undefined;
-  records(): SessionRuntimeRecord[];
-  storeSelection(session: SessionRef, selection: ExecutionSelection): Promise<void>;
+  records: SessionRecords;
+  storeSelection: StoreSelection;
 }
 
 interface HeldSession {
@@ -99,7 +100,7 @@ export class ExecutionSelections {
   }
 
   setPermissionMode(session: SessionRef, permissionMode: PermissionMode): void {
-    const record = this.#options.recordOf(session);
+    const record = this.#options.records.get(session);
     if (!record) {
       this.#inactive.set(sessionHostKey(session), { ...this.inactive(session), permissionMode });
       return;
@@ -122,7 +123,7 @@ export class ExecutionSelections {
       const catalogRevision = await catalog.getCatalogRevision();
       if (isOvertaken()) return succeeded(undefined);
       caller.check();
-      const record = this.#options.recordOf(session);
+      const record = this.#options.records.get(session);
       const selection = { ...choice, vendorType, catalogRevision };
       if (record) return await this.#changeLive(record, selection);
       this.#inactive.set(key, { ...this.inactive(session), selection });
@@ -158,7 +159,7 @@ export class ExecutionSelections {
   // ---- The catalog changes ----
 
   getRuntimeSelectionUsage(target?: RuntimeSelectionTarget): RuntimeSelectionUsage[] {
-    const records = target ? this.#options.configuration.recordsWith(target) : this.#options.records();
+    const records = target ? this.#options.configuration.recordsWith(target) : this.#options.records.getAll();
     return records.flatMap(({ session, snapshot: { selection }, turnRuns: activeTurn, queue }) =>
       selection ? [{ session, selection, activeTurn, queuedMessages: queue.length }] : [],
     );
@@ -217,7 +218,7 @@ export class ExecutionSelections {
   }
 
   applyCatalogAvailability({ suppliers }: ModelCatalogSnapshot): void {
-    for (const record of this.#options.records()) {
+    for (const record of this.#options.records.getAll()) {
       const { selection, configurationState } = record.snapshot;
       if (!selection) continue;
       const offers = suppliers.filter(

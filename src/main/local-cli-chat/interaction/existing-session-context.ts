@@ -3,7 +3,7 @@ import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/se
 import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
 import type { SelectionCatalog } from './selection-options.ts';
-import type { ExistingSessionContext } from './session-execution-controller.ts';
+import type { ExistingSessionContext } from './live-sessions.ts';
 
 export interface StoredSessionContext extends ExistingSessionContext {
   /** The agent itself does not list the session yet. */

@@ -6,6 +6,7 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { type AgentLink, ProcessGone } from '../runtime/agent-link.ts';
 import type { McpRuntimeConfiguration, NativeRuntimeHandle, ProcessConfiguration } from '../contract/native-runtime.ts';
 import { isSameSelection, type SessionRuntimeRecord } from './runtime-record.ts';
+import type { SessionRecords } from './session-records.ts';
 import { isOfficialSupplier, resolveSelection, routeTo, type SupplierCatalog } from './supplier-catalog.ts';
 
 const DEFAULT_WINDOW_TOKENS = 200_000;
@@ -30,10 +31,12 @@ export interface RuntimeConfigurationChange {
 export interface RuntimeConfigurationOptions {
   clock: Clock;
   catalog: SupplierCatalog;
-  records(): SessionRuntimeRecord[];
-  endTemporaryRuntime(record: SessionRuntimeRecord): Promise<unknown>;
-  storeSelection(session: SessionRef, selection: ExecutionSelection): Promise<void>;
+  records: SessionRecords;
+  sessionMcpPreferences: { clearEphemeral(session: SessionRef): void };
+  storeSelection: StoreSelection;
 }
+
+export type StoreSelection = (session: SessionRef, selection: ExecutionSelection) => Promise<void>;
 
 /** "refused": what is wanted cannot be had now, and the session shows why. */
 export type ConfigurationOutcome = 'applied' | 'refused' | 'unsupported_capability';
@@ -102,7 +105,7 @@ export class RuntimeConfiguration {
     const latest = this.#mcp;
     if (latest?.authEpoch === configuration.authEpoch && latest.revision > configuration.revision) return;
     this.#mcp = structuredClone(configuration);
-    const awake = this.#options.records().filter(({ slot }) => slot.usableLink);
+    const awake = this.#options.records.getAll().filter(({ slot }) => slot.usableLink);
     for (const record of awake) record.setConfigurationState('restart_required');
     await Promise.all(awake.map((record) => this.applyNow(record)));
   }
@@ -120,7 +123,7 @@ export class RuntimeConfiguration {
       return link !== undefined && isAhead && !isSameSet(link.configuration.mcp, this.#mcp);
     };
     for (;;) {
-      const behind = records().filter(waits);
+      const behind = records.getAll().filter(waits);
       if (behind.some(({ snapshot }) => snapshot.configurationState === 'mcp_reload_failed')) {
         throw new Error('mcp_reload_failed');
       }
@@ -135,11 +138,11 @@ export class RuntimeConfiguration {
     this.#credentialGeneration++;
     const uses = ({ selection }: SessionRuntimeRecord) =>
       isOfficialSupplier(selection.supplierId, selection.vendorType);
-    return this.#options.records().filter(uses).length;
+    return this.#options.records.getAll().filter(uses).length;
   }
 
   handleBridgeInvalidation({ generation }: { generation: number }): void {
-    for (const record of this.#options.records()) {
+    for (const record of this.#options.records.getAll()) {
       const link = record.slot.usableLink;
       if (link?.runtime.bridgeGeneration !== generation || link.bridgeLost) continue;
       link.bridgeLost = true;
@@ -161,12 +164,23 @@ export class RuntimeConfiguration {
   }
 
   recordsWith({ supplierId, modelId }: RuntimeSelectionTarget): SessionRuntimeRecord[] {
-    return this.#options.records().filter(({ snapshot: { selection } }) => {
+    return this.#options.records.getAll().filter(({ snapshot: { selection } }) => {
       return selection?.supplierId === supplierId && (modelId ?? selection.modelId) === selection.modelId;
     });
   }
 
   // ---- When a process follows ----
+
+  /** A launched agent brings its servers up by itself; a failure does not keep the session from working. */
+  processStarted(record: SessionRuntimeRecord, link: AgentLink): void {
+    const phase = record.snapshot.configurationState === 'restarting' ? 'restart' : link.operation;
+    void link.runtime.mcpStartup?.outcome.then(({ status, error }) => {
+      if (status !== 'failed' || record.slot.usableLink !== link) return;
+      report(record, 'mcp.configuration.startup.failed', { phase, error });
+      link.serversFailed = true;
+      record.setConfigurationState('mcp_reload_failed');
+    });
+  }
 
   /** Between two messages, if no turn runs. */
   applyNow(record: SessionRuntimeRecord): Promise<ConfigurationOutcome> {
@@ -237,6 +251,17 @@ export class RuntimeConfiguration {
     return false;
   }
 
+  /** Answers false when its process could not be stopped. */
+  async endTemporary(record: SessionRuntimeRecord): Promise<boolean> {
+    try {
+      await record.release();
+      this.#options.sessionMcpPreferences.clearEphemeral(record.session);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
   async #settle(record: SessionRuntimeRecord): Promise<void> {
     if (hasConfigurationTrouble(record)) {
       record.setConfigurationState(record.slot.usableLink?.serversFailed ? 'mcp_reload_failed' : undefined);
@@ -269,7 +294,7 @@ export class RuntimeConfiguration {
       // It cannot be resumed.
       showUnsendable(record, 'unsupported_capability');
       record.setConfigurationState('restart_failed');
-      await this.#options.endTemporaryRuntime(record);
+      await this.endTemporary(record);
       throw new Refusal();
     }
     try {
@@ -360,17 +385,6 @@ export class RuntimeConfiguration {
 /** Whether a change waits or has failed. The next use of the session tries again. */
 export const hasConfigurationTrouble = ({ snapshot, queue }: SessionRuntimeRecord): boolean =>
   snapshot.configurationState !== undefined || configurationPauses.includes(queue.pausedReason);
-
-/** A launched agent brings its servers up by itself; a failure does not keep the session from working. */
-export function observeServers(record: SessionRuntimeRecord, link: AgentLink): void {
-  const phase = record.snapshot.configurationState === 'restarting' ? 'restart' : link.operation;
-  void link.runtime.mcpStartup?.outcome.then(({ status, error }) => {
-    if (status !== 'failed' || record.slot.usableLink !== link) return;
-    report(record, 'mcp.configuration.startup.failed', { phase, error });
-    link.serversFailed = true;
-    record.setConfigurationState('mcp_reload_failed');
-  });
-}
 
 async function waitForServers(record: SessionRuntimeRecord, link: AgentLink): Promise<void> {
   const { mcpStartup } = link.runtime;

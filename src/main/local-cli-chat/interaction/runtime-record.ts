@@ -1,4 +1,4 @@
-import type { Clock } from '#app-shared/base/clock.ts';
+import { boundedWait, type Clock } from '#app-shared/base/clock.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
@@ -38,7 +38,8 @@ import type {
   RuntimeRecord,
 } from '../contract/ports.ts';
 import { type QueuedMessage, type QueueRuntimePort, SessionInputQueue } from './session-input-queue.ts';
-import type { DispatchContext } from './submit-message.ts';
+import type { DispatchContext, MessageDispatch } from './message-dispatch.ts';
+import type { RuntimeConfiguration } from './runtime-configuration.ts';
 
 /** What is known of a session before its first process. */
 export interface SessionStart {
@@ -61,31 +62,30 @@ export interface RuntimeHost {
   readonly lifecycle: RuntimeLifecycleManager;
   readonly interactions: InteractionPort;
   readonly features: readonly RuntimeFeatureFactory[];
+  readonly runtimeFactory: {
+    start(request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks, caller?: Caller): Promise<NativeRuntimeHandle>;
+  };
+  /** Adds to a turn that failed at a usage limit what the service knows about the limit. */
+  readonly limitErrorEnricher: {
+    shouldEnrich(input: RuntimeInput, supplierId: string): boolean;
+    enrich(input: RuntimeInput): Promise<RuntimeInput>;
+  };
+  readonly configuration: RuntimeConfiguration;
+  readonly messages: MessageDispatch;
+  readonly sessions: SessionPlace;
+}
+
+/** Where the sessions in use are kept. */
+export interface SessionPlace {
   /** Fails when the agent is not installed. */
   launchTarget(vendorType: VendorType): { executablePath?: string; registrationId?: string };
-  launch(request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks, caller?: Caller): Promise<NativeRuntimeHandle>;
   /** The first process has told which session it works on. Fails when the session is already in use. */
   enter(record: SessionRuntimeRecord, session: SessionRef): Promise<void>;
   /** The record is over and its process gone. */
   leave(record: SessionRuntimeRecord): void;
-  /** What all sessions of an agent and supplier are to run with. */
-  sharedConfiguration(selection: ExecutionSelection): Pick<ProcessConfiguration, 'mcp' | 'credentialGeneration'>;
-  /** Brings the process up and in line with what is wanted; false when that failed. */
-  bringInLine(record: SessionRuntimeRecord): Promise<boolean>;
-  processStarted(record: SessionRuntimeRecord, link: AgentLink): void;
-  /** A turn has ended: what had to wait for that is done now. */
-  catchUp(record: SessionRuntimeRecord): void;
-  /** Makes a message ready for the agent; the answered function hands it over. */
-  prepareMessage(
-    record: SessionRuntimeRecord,
-    message: QueuedMessage<DispatchContext>,
-  ): Promise<() => Promise<DispatchOutcome>>;
-  /** The next turn runs in the permission mode that the account has by now. */
-  followAccountMode(record: SessionRuntimeRecord): Promise<void>;
-  /** For the few inputs that a service has to complete first. */
-  enrich(input: RuntimeInput, supplierId: string): Promise<RuntimeInput> | undefined;
 }
 
+const ENRICHMENT_MS = 10_000;
 /** An agent that ignores a cancel has had its time: as long as it lives, it works on against the user's will. */
 const STOP_AFTER_CANCEL_MS = 100;
 
@@ -176,7 +176,7 @@ export class SessionRuntimeRecord
 
   get wanted(): ProcessConfiguration {
     const { selection, catalogRevision, disabledMcpServerNames: disabledServers } = this;
-    return { selection, catalogRevision, disabledServers, ...this.#host.sharedConfiguration(selection) };
+    return { selection, catalogRevision, disabledServers, ...this.#host.configuration.shared(selection) };
   }
 
   get routeApplied(): boolean {
@@ -224,7 +224,7 @@ export class SessionRuntimeRecord
     }
     this.released = true;
     await this.slot.down('shutdown', () => true);
-    this.#host.leave(this);
+    this.#host.sessions.leave(this);
   }
 
   // ---- What is shown ----
@@ -289,7 +289,7 @@ export class SessionRuntimeRecord
   async #launch(operation: RuntimeLaunchRequest['operation'], caller?: Caller): Promise<AgentLink> {
     const isOver = this.released || (this.started && this.persistenceMode === 'ephemeral');
     if (isOver) throw new SessionExecutionError('native_session_missing');
-    const { executablePath, registrationId } = this.#host.launchTarget(this.vendorType);
+    const { executablePath, registrationId } = this.#host.sessions.launchTarget(this.vendorType);
     const { wanted } = this;
     // Claude Code is told what is switched off once it runs.
     const isClaude = this.vendorType === 'claude_code';
@@ -303,7 +303,7 @@ export class SessionRuntimeRecord
         ...(caller?.operationId !== undefined && { diagnosticId: caller.operationId }),
       };
       link.operation = operation;
-      link.runtime = await this.#host.launch(request, link.callbacks(), caller);
+      link.runtime = await this.#host.runtimeFactory.start(request, link.callbacks(), caller);
       if (registrationId !== undefined) this.cliRegistrationId = registrationId;
       return link;
     } catch (failure) {
@@ -315,7 +315,7 @@ export class SessionRuntimeRecord
 
   async adopt(link: AgentLink, caller?: Caller): Promise<void> {
     const { runtime } = link;
-    if (!this.started) await this.#host.enter(this, runtime.session);
+    if (!this.started) await this.#host.sessions.enter(this, runtime.session);
     caller?.check();
     if (this.released) throw new SessionExecutionError('native_session_missing');
     if (!this.started) this.#begin(runtime);
@@ -333,7 +333,7 @@ export class SessionRuntimeRecord
     this.#show('running');
     link.listen(this);
     for (const feature of this.#features) feature.processChanged?.();
-    this.#host.processStarted(this, link);
+    this.#host.configuration.processStarted(this, link);
   }
 
   #begin({ session, runtimeInstanceId, appliedRouteEvidence, initialContextUsage }: NativeRuntimeHandle): void {
@@ -378,9 +378,12 @@ export class SessionRuntimeRecord
   // ---- What the process says ----
 
   heard(input: RuntimeInput): readonly UnifiedEvent[] | Promise<readonly UnifiedEvent[]> {
+    const { limitErrorEnricher } = this.#host;
     const { supplierId } = this.#link!.configuration.selection;
-    const complete = this.#host.enrich(input, supplierId);
-    return complete ? complete.then((completed) => this.#apply(completed)) : this.#apply(input);
+    if (!limitErrorEnricher.shouldEnrich(input, supplierId)) return this.#apply(input);
+    // Everything that the agent says next waits for it.
+    const enriched = boundedWait(limitErrorEnricher.enrich(input), ENRICHMENT_MS, { clock: this.clock });
+    return enriched.catch(() => input).then((complete) => this.#apply(complete));
   }
 
   interactionOpened(interaction: NativeInteraction): InteractionRequest {
@@ -464,7 +467,7 @@ export class SessionRuntimeRecord
     if (entering) this.queue.applyRuntimeInput(entering, this.#keepsQueued);
     if (input.type !== 'turn.completed') return;
     this.#hasEndedTurn = true;
-    this.#host.catchUp(this);
+    this.#host.configuration.catchUp(this);
   }
 
   /** A stop that the host made costs waiting messages only together with a turn that the user cancelled. */
@@ -477,10 +480,11 @@ export class SessionRuntimeRecord
 
   async beforeDispatch(message: QueuedMessage<DispatchContext>): Promise<(() => Promise<DispatchOutcome>) | undefined> {
     const failing = (failure: unknown) => () => Promise.reject(failure as Error);
-    const handOver = await this.#host.prepareMessage(this, message).catch(failing);
-    if (!(await this.#host.bringInLine(this))) return undefined;
+    const { messages, configuration } = this.#host;
+    const handOver = await messages.prepare(this, message).catch(failing);
+    if ((await configuration.apply(this)) !== 'applied') return undefined;
     // Last of all: a start takes seconds, in which the user may allow the agent less.
-    return this.#host.followAccountMode(this).then(() => handOver, failing);
+    return messages.followAccountMode(this).then(() => handOver, failing);
   }
 
   interrupt(turnId: string): Promise<unknown> {

@@ -1,29 +1,15 @@
-import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
+import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import { errorResult, type ResultEnvelope, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
-import {
-  type PermissionMode,
-  type PersistenceMode,
-  sessionHostKey,
-  type SessionRef,
-  type VendorType,
-} from '#shared-types/local-cli-chat/session.ts';
+import type { PermissionMode, PersistenceMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type {
-  DraftSession,
   ExecutionSelection,
   RuntimeSnapshot,
   SelectionChoice,
-  Sendability,
   SubagentTurn,
-  VendorCapabilities,
 } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
-import { computeSessionHash } from '../diagnostics/index.ts';
-import { publicReason, SessionExecutionError, toErrorResult } from './execution-errors.ts';
-import { ExecutionSelections } from './execution-selection.ts';
-import type { NativeRuntimeFactory } from '../runtime/native-runtime-factory.ts';
 import type {
   AuthorizationLease,
   Caller,
@@ -32,127 +18,67 @@ import type {
   SessionDeletionPreparation,
   SessionExecution,
 } from '../contract/ports.ts';
-import { hasConfigurationTrouble, observeServers, RuntimeConfiguration } from './runtime-configuration.ts';
-import { type RuntimeHost, SessionRuntimeRecord, type SessionStart } from './runtime-record.ts';
-import { MessageSubmission, type Sender, type SubmitMessageOptions } from './submit-message.ts';
-import { normalizedSelection, resolveSelection, type SupplierCatalog } from './supplier-catalog.ts';
-
-const ENRICHMENT_MS = 10_000;
-
-/** Where and with what a stored session goes on. */
-export interface ExistingSessionContext extends Partial<SelectionChoice> {
-  permissionMode: PermissionMode;
-  workingDirectory: string;
-  projectRoot?: string;
-  sendability: Sendability;
-}
+import { computeSessionHash } from '../diagnostics/index.ts';
+import { SessionExecutionError, toErrorResult } from './execution-errors.ts';
+import { ExecutionSelections } from './execution-selection.ts';
+import { LiveSessions, type LiveSessionsOptions } from './live-sessions.ts';
+import { MessageDispatch, type MessageDispatchOptions } from './message-dispatch.ts';
+import { type PersistenceFailure, persistenceGuard } from './persistence-guard.ts';
+import { RuntimeConfiguration } from './runtime-configuration.ts';
+import type { SessionRuntimeRecord } from './runtime-record.ts';
+import { SessionRecords } from './session-records.ts';
+import { MessageSubmission, type SubmitMessageOptions } from './submit-message.ts';
 
 export interface SessionExecutionOptions
   extends
-    Pick<RuntimeHost, 'revisionClock' | 'outlet' | 'diagnostics' | 'lifecycle' | 'interactions' | 'features'>,
-    Pick<SubmitMessageOptions, 'drafts' | 'resources' | 'commands' | 'nativeInputMapper' | 'limitGate'>,
-    Pick<SubmitMessageOptions, 'resolveDefaultPermissionMode' | 'remoteCaller' | 'recordMessageSent'> {
+    Omit<
+      LiveSessionsOptions,
+      'clock' | 'records' | 'selections' | 'configuration' | 'messages' | 'sessionMcpPreferences'
+    >,
+    Omit<SubmitMessageOptions, 'clock' | 'diagnostics' | 'records' | 'sessions' | 'guard' | 'managedCliRegistry'>,
+    MessageDispatchOptions {
   clock?: Clock;
-  runtimeFactory: Pick<NativeRuntimeFactory, 'start'>;
-  managedCliRegistry: {
-    getLaunchTarget(
-      vendorType: VendorType,
-    ): { ok: true; executablePath: string; registrationId: string } | { ok: false };
-    getCapabilities(vendorType: VendorType): VendorCapabilities;
-  };
-  catalog: SupplierCatalog;
-  existingSessions: { resolve(session: SessionRef): Promise<ExistingSessionContext | undefined> };
-  sessionMcpPreferences: {
-    readDisabled(session: SessionRef, persistenceMode: PersistenceMode): Promise<readonly string[]>;
+  sessionMcpPreferences: LiveSessionsOptions['sessionMcpPreferences'] & {
     deleteSession(session: SessionRef): Promise<void>;
     clearEphemeral(session: SessionRef): void;
   };
-  /** Adds to a turn that failed at a usage limit what the service knows about the limit. */
-  limitErrorEnricher: {
-    shouldEnrich(input: RuntimeInput, supplierId: string): boolean;
-    enrich(input: RuntimeInput): Promise<RuntimeInput>;
-  };
-  /** The first process of a session has started. A failure stops it again. */
-  onNativeSessionResolved(start: ResolvedSession): Promise<void>;
   onExecutionSelectionCommitted(choice: {
     session: SessionRef;
     selection: ExecutionSelection;
     persistenceMode: PersistenceMode;
   }): Promise<void> | void;
-  onPersistenceDiagnostic(failure: { operation: string; session: SessionRef; error: unknown }): void;
+  onPersistenceDiagnostic(failure: PersistenceFailure): void;
 }
 
-export interface ResolvedSession {
-  session: SessionRef;
-  workingDirectory: string;
-  projectRoot?: string;
-  operation: 'start' | 'resume';
-  persistenceMode: PersistenceMode;
-}
-
-/** Owns every session in use. */
+/**
+ * Everything that can be done with sessions. A message goes through the submission, which has its session started, into the
+ * session's queue, and from there through the dispatch to the agent.
+ */
 export class SessionExecutionController implements SessionExecution {
   readonly selections: ExecutionSelections;
   readonly configuration: RuntimeConfiguration;
   readonly #options: SessionExecutionOptions;
-  readonly #host: RuntimeHost;
+  readonly #records = new SessionRecords();
+  readonly #sessions: LiveSessions;
   readonly #submission: MessageSubmission;
-  /** A record leaves this table only when its process is gone. */
-  readonly #records = new Map<string, SessionRuntimeRecord>();
-  readonly #deleting = new Set<string>();
   /** Renewed when everything is stopped: what was asked for before then belongs to a sign-in that has ended. */
   readonly #signIn = new Scope();
 
   constructor(options: SessionExecutionOptions) {
-    const { clock = systemClock, catalog } = options;
     this.#options = options;
-    const records = (): SessionRuntimeRecord[] => this.getRuntimes();
+    const guard = persistenceGuard((failure) => options.onPersistenceDiagnostic(failure));
+    const records = this.#records;
+    const common = { ...options, clock: options.clock ?? systemClock, guard, records };
     const storeSelection = (session: SessionRef, selection: ExecutionSelection): Promise<void> =>
-      this.#guard('execution_selection_committed', session, () => {
-        const persistenceMode = this.getPersistenceMode(session);
+      guard('execution_selection_committed', session, () => {
+        const persistenceMode = records.persistenceModeOf(session);
         return options.onExecutionSelectionCommitted({ session, selection, persistenceMode });
       });
-    this.configuration = new RuntimeConfiguration({
-      clock,
-      catalog,
-      records,
-      storeSelection,
-      endTemporaryRuntime: (record) => this.#endTemporary(record),
-    });
-    this.selections = new ExecutionSelections({
-      catalog,
-      configuration: this.configuration,
-      records,
-      recordOf: (session) => this.getRuntime(session),
-      storeSelection,
-    });
-    this.#submission = new MessageSubmission({
-      ...options,
-      clock,
-      capabilitiesOf: (vendorType) => options.managedCliRegistry.getCapabilities(vendorType),
-      guard: (operation, session, action) => this.#guard(operation, session, action),
-      assertUsable: (session) => this.#assertUsable(session),
-      persistenceModeOf: (session) => this.getPersistenceMode(session),
-      supplierOf: (session) => this.#supplierOf(session),
-      launchTarget: (vendorType) => this.#launchTarget(vendorType),
-      getOrResume: (session, caller) => this.getOrResumeRuntime(session, caller),
-      startDraft: (draft, sender) => this.#startDraft(draft, sender),
-    });
-    this.#host = {
-      ...options,
-      clock,
-      launchTarget: (vendorType) => this.#launchTarget(vendorType),
-      launch: (request, callbacks, caller) => options.runtimeFactory.start(request, callbacks, caller),
-      enter: (record, session) => this.#enter(record, session),
-      leave: (record) => this.#leave(record),
-      sharedConfiguration: (selection) => this.configuration.shared(selection),
-      bringInLine: async (record) => (await this.configuration.apply(record)) === 'applied',
-      processStarted: observeServers,
-      catchUp: (record) => this.configuration.catchUp(record),
-      prepareMessage: (record, message) => this.#submission.prepare(record, message),
-      followAccountMode: (record) => this.#submission.followAccountMode(record),
-      enrich: (input, supplierId) => this.#enrich(input, supplierId, clock),
-    };
+    const configuration = (this.configuration = new RuntimeConfiguration({ ...common, storeSelection }));
+    const selections = (this.selections = new ExecutionSelections({ ...common, configuration, storeSelection }));
+    const messages = new MessageDispatch(common);
+    const sessions = (this.#sessions = new LiveSessions({ ...common, configuration, selections, messages }));
+    this.#submission = new MessageSubmission({ ...common, sessions });
   }
 
   callerOf(lease?: AuthorizationLease, operationId?: string): Caller {
@@ -170,12 +96,11 @@ export class SessionExecutionController implements SessionExecution {
   // ---- Sessions in use ----
 
   getRuntime(session: SessionRef): SessionRuntimeRecord | undefined {
-    const record = this.#records.get(sessionHostKey(session));
-    return record?.started && !record.released ? record : undefined;
+    return this.#records.get(session);
   }
 
   getRuntimes(): SessionRuntimeRecord[] {
-    return [...this.#records.values()].filter(({ started, released }) => started && !released);
+    return this.#records.getAll();
   }
 
   getRuntimeSnapshot(session: SessionRef): RuntimeSnapshot | undefined {
@@ -189,7 +114,7 @@ export class SessionExecutionController implements SessionExecution {
   }
 
   getPersistenceMode(session: SessionRef): PersistenceMode {
-    return this.getRuntime(session)?.persistenceMode ?? 'persistent';
+    return this.#records.persistenceModeOf(session);
   }
 
   async prepareSessionRuntime(session: SessionRef, operationId?: string): Promise<VoidResult> {
@@ -201,159 +126,13 @@ export class SessionExecutionController implements SessionExecution {
     }
   }
 
-  async getOrResumeRuntime(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
-    this.#assertUsable(session);
-    const record = await this.#open(session, caller);
-    // An agent that is slow to answer amid its work is not replaced for that.
-    if (record.started && record.turnRuns) return record;
-    // Its model has been deleted: there is nothing to start it with until the user chooses another.
-    if (record.started && !record.snapshot.selection) return record;
-    try {
-      await record.slot.up(caller);
-    } catch (failure) {
-      caller.check();
-      this.#assertUsable(session);
-      throw failure;
-    }
-    if (hasConfigurationTrouble(record) && !record.turnRuns) await this.configuration.applyNow(record);
-    return record;
+  getOrResumeRuntime(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
+    return this.#sessions.getOrResume(session, caller);
   }
 
   async putToSleep(session: SessionRef): Promise<void> {
-    const record = this.#records.get(sessionHostKey(session));
+    const record = this.#records.find(session);
     await record?.slot.down('sleep', () => record.started && !record.turnRuns);
-  }
-
-  async #open(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
-    const key = sessionHostKey(session);
-    let start: SessionStart | undefined;
-    for (;;) {
-      const record = this.#records.get(key);
-      if (record && !record.released) {
-        if (record.started) return record;
-        // A first start that has failed is tried again with what the session has by now: its model may be gone.
-        const isStarting = record.slot.isBusy;
-        if (start && !isStarting) record.selection = start.selection;
-        if (start || isStarting) {
-          this.selections.takeOver(record, session);
-          return record;
-        }
-      }
-      // What an earlier sign-in has left behind ends first.
-      if (record?.released) await record.release();
-      else if (start) this.#records.set(key, new SessionRuntimeRecord(start, this.#host));
-      else start = await this.#startOf(session);
-      caller.check();
-      this.#assertUsable(session);
-    }
-  }
-
-  async #startOf(session: SessionRef): Promise<SessionStart> {
-    const { vendorType, nativeSessionId } = session;
-    const context = await this.#options.existingSessions.resolve(session);
-    if (!context) throw new SessionExecutionError('native_session_missing');
-    const { permissionMode, workingDirectory, projectRoot, sendability } = context;
-    if (!sendability.canSend) throw new SessionExecutionError(publicReason(sendability.reason));
-    const selection =
-      this.selections.inactive(session).selection ?? (await this.#publishedSelection(vendorType, context));
-    return {
-      vendorType,
-      nativeSessionId,
-      persistenceMode: 'persistent',
-      workingDirectory,
-      ...(projectRoot !== undefined && { projectRoot }),
-      permissionMode,
-      selection,
-    };
-  }
-
-  async #publishedSelection(
-    vendorType: VendorType,
-    { supplierId, modelId, requestedReasoningEffort }: Partial<SelectionChoice>,
-  ): Promise<ExecutionSelection> {
-    if (!supplierId || !modelId) throw new SessionExecutionError('provider_unavailable');
-    const { catalog } = this.#options;
-    const wanted = { supplierId, modelId, ...(requestedReasoningEffort && { requestedReasoningEffort }) };
-    const choice = await normalizedSelection(catalog, vendorType, wanted);
-    await resolveSelection(catalog, vendorType, choice);
-    return { ...choice, vendorType, catalogRevision: await catalog.getCatalogRevision() };
-  }
-
-  async #startDraft(draft: DraftSession, { caller, owner }: Sender): Promise<SessionRuntimeRecord> {
-    const { vendorType, persistenceMode } = draft;
-    const { temporarySession } = this.#options.managedCliRegistry.getCapabilities(vendorType);
-    if (persistenceMode === 'ephemeral' && !temporarySession) {
-      throw new SessionExecutionError('unsupported_capability');
-    }
-    const selection = await this.#publishedSelection(vendorType, draft);
-    const accountMode = await this.#options.resolveDefaultPermissionMode();
-    caller.check();
-    const record = new SessionRuntimeRecord({ ...draft, selection }, this.#host);
-    // A paired browser has chosen the mode for this chat alone.
-    if (typeof owner !== 'number') record.accountModeAtStart = accountMode;
-    try {
-      await record.slot.up(caller);
-      return record;
-    } catch (failure) {
-      void record.release().catch(() => {});
-      caller.check();
-      throw failure;
-    }
-  }
-
-  async #enter(record: SessionRuntimeRecord, session: SessionRef): Promise<void> {
-    const key = sessionHostKey(session);
-    const isNew = this.#records.get(key) !== record;
-    if (isNew && this.#records.has(key)) throw new Error('Local CLI session runtime is already active');
-    const { workingDirectory, projectRoot, persistenceMode } = record;
-    await this.#options.onNativeSessionResolved({
-      session,
-      workingDirectory,
-      ...(projectRoot !== undefined && { projectRoot }),
-      operation: isNew ? 'start' : 'resume',
-      persistenceMode,
-    });
-    const disabled = await this.#options.sessionMcpPreferences.readDisabled(session, persistenceMode);
-    record.disabledMcpServerNames = new Set(disabled);
-    this.selections.takeOver(record, session);
-    this.#records.set(key, record);
-  }
-
-  #leave(record: SessionRuntimeRecord): void {
-    for (const [key, own] of this.#records) if (own === record) this.#records.delete(key);
-    this.#options.lifecycle.forgetSession(record);
-  }
-
-  #launchTarget(vendorType: VendorType): { executablePath: string; registrationId: string } {
-    const target = this.#options.managedCliRegistry.getLaunchTarget(vendorType);
-    if (!target.ok) throw new SessionExecutionError('vendor_unavailable');
-    return target;
-  }
-
-  #assertUsable(session: SessionRef): void {
-    if (this.#deleting.has(sessionHostKey(session))) throw new SessionExecutionError('session_busy');
-  }
-
-  /** The one that the next message runs on, whatever the session has used so far. */
-  async #supplierOf(session: SessionRef): Promise<string> {
-    const chosen = this.getRuntime(session)?.selection ?? this.selections.inactive(session).selection;
-    return (chosen ?? (await this.#startOf(session)).selection).supplierId;
-  }
-
-  #enrich(input: RuntimeInput, supplierId: string, clock: Clock): Promise<RuntimeInput> | undefined {
-    const { limitErrorEnricher } = this.#options;
-    if (!limitErrorEnricher.shouldEnrich(input, supplierId)) return undefined;
-    // Everything that the agent says next waits for it.
-    return boundedWait(limitErrorEnricher.enrich(input), ENRICHMENT_MS, { clock }).catch(() => input);
-  }
-
-  /** What is only written down for later must not fail what has been done. */
-  async #guard(operation: string, session: SessionRef, action: () => Promise<void> | void): Promise<void> {
-    try {
-      await action();
-    } catch (error) {
-      this.#options.onPersistenceDiagnostic({ operation, session, error });
-    }
   }
 
   // ---- Messages and turns ----
@@ -464,15 +243,9 @@ export class SessionExecutionController implements SessionExecution {
 
   /** Nobody starts the session again until the preparation is released. */
   async prepareSessionDeletion(session: SessionRef): Promise<SessionDeletionPreparation> {
-    const key = sessionHostKey(session);
-    if (this.#deleting.has(key)) return { status: 'busy' };
-    this.#deleting.add(key);
-    let isFenced = true;
-    const release = (): void => {
-      if (isFenced) this.#deleting.delete(key);
-      isFenced = false;
-    };
-    const record = this.#records.get(key);
+    const release = this.#sessions.fence(session);
+    if (!release) return { status: 'busy' };
+    const record = this.#records.find(session);
     if (record?.started && !record.released) {
       const { turnRuns, queue, snapshot } = record;
       if (turnRuns || queue.length > 0 || snapshot.interactions.length > 0) {
@@ -495,19 +268,9 @@ export class SessionExecutionController implements SessionExecution {
   }
 
   async endTemporaryRuntime(session: SessionRef): Promise<boolean> {
-    const record = this.#records.get(sessionHostKey(session));
+    const record = this.#records.find(session);
     if (!record) return true;
-    return record.persistenceMode === 'ephemeral' && this.#endTemporary(record);
-  }
-
-  async #endTemporary(record: SessionRuntimeRecord): Promise<boolean> {
-    try {
-      await record.release();
-      this.#options.sessionMcpPreferences.clearEphemeral(record.session);
-      return true;
-    } catch {
-      return false;
-    }
+    return record.persistenceMode === 'ephemeral' && this.configuration.endTemporary(record);
   }
 
   /** Ends what there is now. What the next sign-in begins meanwhile is not touched. */

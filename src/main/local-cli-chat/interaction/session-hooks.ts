@@ -4,7 +4,7 @@ import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-co
 import type { CurrentAccount, RendererAuthorization } from '../authentication/index.ts';
 import type { SessionIndex, SessionOwnershipStore, TemporarySessionRegistry } from '../history/index.ts';
 import type { AcceptedDraftSelection } from './draft-operations.ts';
-import type { ResolvedSession } from './session-execution-controller.ts';
+import type { ResolvedSession } from './live-sessions.ts';
 
 export interface StoredSelections {
   recordCommittedSelection(

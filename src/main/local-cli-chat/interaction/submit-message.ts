@@ -4,35 +4,27 @@ import type { ErrorCategory, ResultEnvelope } from '#shared-types/local-cli-chat
 import type { MessagePart, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
-import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import type { SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession, SelectionChoice, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { NativeInput, NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
 import { type LocalCliDiagnostics, redactingDiagnostics } from '../diagnostics/index.ts';
-import { ProcessGone } from '../runtime/agent-link.ts';
 import { publicReason, toErrorResult } from './execution-errors.ts';
-import type { DispatchError, DispatchOutcome } from '../contract/native-runtime.ts';
 import type {
   AuthorizationLease,
   Caller,
-  ComposerCommandCall,
   ComposerCommandPort,
   DraftPort,
   MessageOwner,
   MessageResourcePort,
   RemoteAdmission,
 } from '../contract/ports.ts';
+import type { LiveSessions } from './live-sessions.ts';
+import type { DispatchContext } from './message-dispatch.ts';
+import type { PersistenceGuard } from './persistence-guard.ts';
 import type { SessionRuntimeRecord } from './runtime-record.ts';
 import type { QueuedMessage, SubmitOutcome } from './session-input-queue.ts';
+import type { SessionRecords } from './session-records.ts';
 
 const LIMIT_CHECK_MS = 10_000;
-
-/** What a message needs when its turn comes. */
-export interface DispatchContext {
-  owner: MessageOwner;
-  draftId?: string;
-  presentation?: 'internal_control';
-  command?: ComposerCommandCall;
-}
 
 /** Who sends, and for whom. */
 export interface Sender {
@@ -48,11 +40,11 @@ export interface SubmitMessageOptions {
   drafts: DraftPort;
   resources: MessageResourcePort;
   commands: ComposerCommandPort;
-  nativeInputMapper: Pick<NativeInputMapper<MessageOwner>, 'map'>;
-  capabilitiesOf(vendorType: VendorType): Pick<VendorCapabilities, 'imageInput' | 'regularFileInput'>;
+  managedCliRegistry: {
+    getCapabilities(vendorType: VendorType): Pick<VendorCapabilities, 'imageInput' | 'regularFileInput'>;
+  };
   /** Whether the user's subscription still allows a message. */
   limitGate: { check(supplierId: string): Promise<{ ok: true } | { ok: false; error: UnifiedError }> };
-  resolveDefaultPermissionMode(): Promise<PermissionMode>;
   remoteCaller: RemoteAdmission;
   recordMessageSent(message: {
     vendorType: VendorType;
@@ -63,19 +55,12 @@ export interface SubmitMessageOptions {
     authorization?: AuthorizationLease;
   }): void;
   /** Tells of a failure that does not concern the message. */
-  guard(operation: 'draft_accepted', session: SessionRef, action: () => Promise<void> | void): Promise<void>;
-
-  // ---- The sessions ----
-  assertUsable(session: SessionRef): void;
-  persistenceModeOf(session: SessionRef): PersistenceMode;
-  /** The supplier that a message of the session is charged to. */
-  supplierOf(session: SessionRef): Promise<string>;
-  launchTarget(vendorType: VendorType): unknown;
-  getOrResume(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord>;
-  startDraft(draft: DraftSession, sender: Sender): Promise<SessionRuntimeRecord>;
+  guard: PersistenceGuard;
+  records: SessionRecords;
+  sessions: LiveSessions;
 }
 
-/** The way of a message from the page to the agent. */
+/** The way of a message from the page into the queue of its session. */
 export class MessageSubmission {
   readonly #options: SubmitMessageOptions;
   /** From the first check to the answer. */
@@ -106,8 +91,8 @@ export class MessageSubmission {
   }
 
   #diagnosticsOf({ session, draftId }: SubmitMessageRequest): LocalCliDiagnostics {
-    const { diagnostics, drafts, persistenceModeOf } = this.#options;
-    const persistenceMode = session ? persistenceModeOf(session) : drafts.get(draftId!)?.persistenceMode;
+    const { diagnostics, drafts, records } = this.#options;
+    const persistenceMode = session ? records.persistenceModeOf(session) : drafts.get(draftId!)?.persistenceMode;
     return persistenceMode === 'ephemeral' ? redactingDiagnostics(diagnostics) : diagnostics;
   }
 
@@ -116,13 +101,13 @@ export class MessageSubmission {
     request: SubmitMessageRequest,
     sender: Sender,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
-    const { assertUsable, supplierOf, getOrResume } = this.#options;
-    assertUsable(session);
-    const supplierId = await supplierOf(session);
+    const { sessions } = this.#options;
+    sessions.assertUsable(session);
+    const supplierId = await sessions.supplierOf(session);
     const message = await this.#admit({ session }, supplierId, request, sender);
-    const record = await getOrResume(session, sender.caller);
+    const record = await sessions.getOrResume(session, sender.caller);
     sender.caller.check();
-    assertUsable(session);
+    sessions.assertUsable(session);
     // Its deletion has begun, and been given up, while the agent started.
     if (record.released) throw refusal('session_busy');
     assertSendable(record);
@@ -138,7 +123,7 @@ export class MessageSubmission {
     const draft = this.#options.drafts.get(draftId);
     if (!draft) throw refusal('native_session_missing', 'protocol', { message: 'draft_missing' });
     const message = await this.#admit({ draft }, draft.supplierId, request, sender);
-    const record = await this.#options.startDraft(draft, sender);
+    const record = await this.#options.sessions.startDraft(draft, sender);
     let outcome: SubmitOutcome | undefined;
     try {
       sender.caller.check();
@@ -160,14 +145,14 @@ export class MessageSubmission {
     { owner, caller, presentation }: Sender,
   ): Promise<QueuedMessage<DispatchContext>> {
     const { operationId, text, composerCommandId: commandId } = request;
-    const { clock, limitGate, launchTarget, commands } = this.#options;
+    const { clock, limitGate, sessions, commands } = this.#options;
     const { vendorType } = (target.session ?? target.draft)!;
     caller.check();
     // A silent service must not keep anybody from writing.
     const limit = await boundedWait(limitGate.check(supplierId), LIMIT_CHECK_MS, { clock }).catch(() => undefined);
     caller.check();
     if (limit && !limit.ok) throw refusal(limit.error.code!, limit.error.category, limit.error);
-    launchTarget(vendorType);
+    sessions.launchTarget(vendorType);
     const command = commandId === undefined ? undefined : await commands.resolve({ ...target, commandId, text });
     caller.check();
     const resources = await this.#resourcesOf(target, request, owner);
@@ -203,7 +188,7 @@ export class MessageSubmission {
 
   #assertAccepted(vendorType: VendorType, resources: readonly ResourceDescriptor[]): void {
     if (resources.length === 0) return;
-    const { imageInput, regularFileInput } = this.#options.capabilitiesOf(vendorType);
+    const { imageInput, regularFileInput } = this.#options.managedCliRegistry.getCapabilities(vendorType);
     if (!resources.every(({ kind }) => (kind === 'image' ? imageInput : regularFileInput))) {
       throw refusal('unsupported_capability');
     }
@@ -214,7 +199,7 @@ export class MessageSubmission {
     { operationId, parts, context }: QueuedMessage<DispatchContext>,
     { owner, lease }: Sender,
   ): Promise<SubmitOutcome> {
-    this.#options.launchTarget(record.vendorType);
+    this.#options.sessions.launchTarget(record.vendorType);
     // From here on a remote client that loses its access no longer stops the message.
     this.#options.remoteCaller.commit();
     const { presentation: origin } = context;
@@ -253,64 +238,7 @@ export class MessageSubmission {
     const title = drafts.titleOf(text, resources);
     if (title !== '') record.publishSessionEvent({ type: 'title.changed', title, titleSource: 'temporary' });
   }
-
-  // ---- When the message's turn has come ----
-
-  /** Answers how to hand the message over, or how it is refused. */
-  async prepare(
-    record: SessionRuntimeRecord,
-    { operationId, parts, context }: QueuedMessage<DispatchContext>,
-  ): Promise<() => Promise<DispatchOutcome>> {
-    const { owner, draftId, presentation, command } = context;
-    const { vendorType, session } = record;
-    if (command && !(await command.isAvailable())) return refused({ category: 'protocol', code: EXPIRED_COMMAND });
-    const input = await this.#options.nativeInputMapper.map({
-      vendorType,
-      session,
-      operationId,
-      owner,
-      parts,
-      ...(draftId !== undefined && { draftId }),
-      ...(command?.claudeSkill && { claudeSkill: command.claudeSkill }),
-      ...(command?.codexSkill && { codexSkill: command.codexSkill }),
-    });
-    if (!input.ok) {
-      const { category, code = 'unsupported_capability', retryable } = input.error;
-      return refused({ category, code, retryable });
-    }
-    return () => handOver(record, { ...input.data, ...(presentation && { presentation }) });
-  }
-
-  async followAccountMode(record: SessionRuntimeRecord): Promise<void> {
-    const accountMode = await this.#options.resolveDefaultPermissionMode();
-    if (accountMode === record.accountModeAtStart) return;
-    delete record.accountModeAtStart;
-    record.permission.requestForNextTurn(accountMode);
-  }
 }
-
-const EXPIRED_COMMAND = 'composer_command_expired';
-
-async function handOver(
-  record: SessionRuntimeRecord,
-  input: NativeInput & { presentation?: 'internal_control' },
-): Promise<DispatchOutcome> {
-  const mode = record.permission.beginNextTurnMode();
-  try {
-    return await record.ask((runtime) => runtime.sendNative(input, mode));
-  } catch (failure) {
-    record.permission.rejectNextTurnMode(mode);
-    // The end of the process settles its messages, and may still wait behind what it said last.
-    if (failure instanceof ProcessGone) await record.inputsApplied();
-    throw failure;
-  }
-}
-
-const refused =
-  (error: Omit<DispatchError, 'retryable'> & { retryable?: boolean }) => async (): Promise<DispatchOutcome> => ({
-    status: 'rejected',
-    error: { retryable: false, ...error },
-  });
 
 const refusal = (
   code: string,

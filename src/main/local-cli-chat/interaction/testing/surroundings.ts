@@ -6,11 +6,8 @@ import type { SupplierOption } from '../../credential-resolution/index.ts';
 import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
 import { BatchingEventOutlet, ProcessRevisionClock } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
-import {
-  type ExistingSessionContext,
-  SessionExecutionController,
-  type SessionExecutionOptions,
-} from '../session-execution-controller.ts';
+import type { ExistingSessionContext } from '../live-sessions.ts';
+import { SessionExecutionController, type SessionExecutionOptions } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
 
 export const storedSession: ExistingSessionContext = {
