@@ -115,7 +115,6 @@ test('the end of the sign-in ends an update that stalls, and the next account de
   await expect.poll(() => existsSync(staging)).toBe(true);
   await workbench.part('localCliWorkspaceSidebar-account').click();
   await page.getByRole('menuitem', { name: 'Log out' }).click();
-  await workbench.part('confirmDialog-confirm').click();
   await update;
   await workbench.signIn('eve@example.com');
   expect(existsSync(staging)).toBe(false);
