@@ -30,10 +30,12 @@ import { ComposerCommandDiscovery } from '../interaction/composer-command-discov
 import { InteractionOperations } from '../interaction/interaction-operations.ts';
 import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
 import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
+import { PluginCatalogClient } from '../local-plugins/plugin-catalog-client.ts';
 import { ModelCatalogCoordinator } from '../model-catalog/index.ts';
 import { SessionNotifications } from '../notifications/index.ts';
 import { LocalResourceRegistry, WorkingDirectoryTree } from '../resources/index.ts';
 import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-process-manager.ts';
+import { LocalSkillManagementService } from '../skills/skill-service.ts';
 import { composeLocalChat } from './index.ts';
 
 interface Families {
@@ -295,8 +297,10 @@ test('whatever knows the account ends with its sign-in, and the model bridge aft
     vi.spyOn(ConnectorRuntimeReconciler.prototype, 'clearAccountScope'),
     vi.spyOn(CredentialChangeCoordinator.prototype, 'clear'),
     vi.spyOn(LocalResourceRegistry.prototype, 'clear'),
+    vi.spyOn(LocalSkillManagementService.prototype, 'clearContext'),
     vi.spyOn(ModelCatalogCoordinator.prototype, 'clearAccountScope'),
     vi.spyOn(PermissionPreferencesStorage.prototype, 'clearCache'),
+    vi.spyOn(PluginCatalogClient.prototype, 'clear'),
     vi.spyOn(SessionIndex.prototype, 'clearTemporarySessionProjections'),
     vi.spyOn(SessionMcpPreferences.prototype, 'clear'),
     vi.spyOn(SessionNotifications.prototype, 'signedOut'),
