@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { RemoteBrowser } from '#dev/remote-browser/index.ts';
 import {
@@ -16,6 +16,8 @@ import { Desk } from './desk.ts';
 
 /* A browser on another device drives the program. Each test goes on where the one before has ended. */
 
+const PATIENT = { timeout: 20_000 };
+
 let desk: Desk;
 let phone: RemoteBrowser;
 const heard: RemoteEvent[] = [];
@@ -28,6 +30,7 @@ beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.
 afterAll(async () => {
   await phone?.leave();
   await desk?.close();
+  expect(phone.problems).toEqual([]);
 });
 
 async function pair(name: string): Promise<RemoteBrowser> {
@@ -58,6 +61,18 @@ function runtime(nativeSessionId: string): RemoteRuntimeSnapshot | undefined {
     : state.runtimes.find(({ session }) => session.nativeSessionId === nativeSessionId);
 }
 
+/** Waits until the agent asks something. */
+async function answer(
+  session: RemoteSessionRef,
+  response: RemoteInput<'respondToInteractionRequest'>['response'],
+): Promise<RemoteInteractionRequest> {
+  await expect.poll(() => runtime(session.nativeSessionId)?.interactions, PATIENT).toHaveLength(1);
+  const [question] = runtime(session.nativeSessionId)!.interactions;
+  const { interactionId } = question!;
+  await ask('respondToInteractionRequest', { ...operation(), session, interactionId, response });
+  return question!;
+}
+
 test('a paired browser starts a chat, answers its question and reads what came of it', async () => {
   phone = await pair('Ann’s phone');
   phone.follow({
@@ -72,7 +87,7 @@ test('a paired browser starts a chat, answers its question and reads what came o
   const draft = await ask('createDraftSession', {
     ...operation(),
     supplierId: supplier.supplierId,
-    modelId: supplier.compatibleModelIds[0]!,
+    modelId: supplier.models!.find(({ displayName }) => displayName === 'claude-sonnet-5')!.modelId,
     permissionMode: 'ask',
     projectId: projects[0]!.projectId,
   });
@@ -84,16 +99,9 @@ test('a paired browser starts a chat, answers its question and reads what came o
   });
   if (sent.status !== 'accepted') throw new Error(JSON.stringify(sent));
   const { session } = sent;
-  await expect.poll(() => runtime(session.nativeSessionId)?.interactions, { timeout: 20_000 }).toHaveLength(1);
-  const [question] = runtime(session.nativeSessionId)!.interactions;
+  const question = await answer(session, { kind: 'permission', decision: 'allow_once' });
   expect(question).toMatchObject({ kind: 'permission', subject: 'file_change', targetName: 'notes.md' });
-  await ask('respondToInteractionRequest', {
-    ...operation(),
-    session,
-    interactionId: question!.interactionId,
-    response: { kind: 'permission', decision: 'allow_once' },
-  });
-  await expect.poll(() => runtime(session.nativeSessionId)?.currentTurn?.status, { timeout: 20_000 }).toBe('completed');
+  await expect.poll(() => runtime(session.nativeSessionId)?.currentTurn?.status, PATIENT).toBe('completed');
 
   const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });
   expect(items.map((item) => item.session)).toContainEqual(session);
@@ -105,4 +113,58 @@ test('a paired browser starts a chat, answers its question and reads what came o
   await desk.workbench.waitForAnswer('It is written.');
 
   expect(JSON.stringify([state, heard, history])).not.toContain(desk.surroundings.folder);
+});
+
+test('it sends a file along, and reads what the agent has made', async () => {
+  const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });
+  const { session } = items[0]!;
+  const content = randomBytes(150_000);
+  const resourceIds = await phone.upload({ session }, { 'photos.zip': content });
+  const sent = await ask('submitMessage', {
+    ...operation(),
+    session,
+    text: 'write: large.txt Afar\nsay: Two files.',
+    resourceIds,
+  });
+  expect(sent.status).toBe('accepted');
+  await answer(session, { kind: 'permission', decision: 'allow_once' });
+  await expect.poll(() => runtime(session.nativeSessionId)?.currentTurn?.status, PATIENT).toBe('completed');
+
+  const { turns } = await ask('listMessages', { session, itemsView: 'full' });
+  const files = turns
+    .at(-1)!
+    .items.flatMap((item) =>
+      item.type === 'user_message'
+        ? item.parts.flatMap((part) => (part.type === 'resource' ? [part.resource] : []))
+        : item.type === 'file_change'
+          ? item.changes.map(({ resource }) => resource)
+          : [],
+    );
+  expect(files.map(({ name }) => name)).toEqual(['photos.zip', 'large.txt']);
+  expect(await phone.download(files[0]!.capability!)).toEqual(content);
+  expect((await phone.download(files[1]!.capability!)).toString()).toContain('Afar');
+  await desk.workbench.waitForAnswer('Two files.');
+  await desk.workbench.turns.last().getByText('photos.zip').waitFor();
+});
+
+test('who loses his access hears nothing more, also in the middle of a request', async () => {
+  const tablet = await pair('Tablet');
+  const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });
+  const { session } = items[0]!;
+  const { connection } = phone;
+  const renamed = connection.invoke('renameSession', { ...operation(), session, name: 'From the phone' });
+  renamed.catch(() => {});
+  await desk.page.evaluate(
+    (authorizationId) => window.varlune!.remoteAccess.revokeAuthorization({ authorizationId }),
+    phone.authorizationId,
+  );
+  expect(await connection.ended).toBe('revoked');
+  await expect(phone.connect()).rejects.toThrow('authorization_failed');
+  const state = await desk.page.evaluate(() => window.varlune!.remoteAccess.getState());
+  expect(state).toMatchObject({ data: { authorizations: [{ browserName: 'Tablet', connected: true }] } });
+  const { connection: other } = tablet;
+  await other.invoke('getSnapshot');
+  await desk.page.evaluate(() => window.varlune!.remoteAccess.setEnabled({ enabled: false }));
+  await other.ended;
+  await expect.poll(() => desk.surroundings.service.relay.computerIds).toEqual([]);
 });

@@ -30,6 +30,7 @@ import {
 } from '../local-cli-chat/remote-workspace/index.ts';
 import { EventSubscription } from './event-subscription.ts';
 import type { RemoteBusinessContext, RemoteBusinessPort } from './ports.ts';
+import { isLongerThan } from './relay-objects.ts';
 import type { UploadTarget } from './resource-service.ts';
 
 /** The files that come and go, as far as the port hands their requests on. */
@@ -86,8 +87,8 @@ export class RemoteBusiness implements RemoteBusinessPort {
     const { watermark } = this.#options.events;
     const taken = await events.takeSnapshot(watermark, async () => {
       const { data, result } = await this.#operate(operation, {}, context, visit);
-      const isTooLarge = sizeOf(result) > remoteRelayLimits.objectBytes;
-      if (isTooLarge) throw new RemoteRelayProtocolError('payload_too_large');
+      // Nothing would follow an answer that cannot be sent.
+      if (isLongerThan(result, remoteRelayLimits.objectBytes)) throw new RemoteRelayProtocolError('payload_too_large');
       return { snapshot: data, result };
     });
     return taken.result;

@@ -1,6 +1,6 @@
 import { hostname } from 'node:os';
 import { join } from 'node:path';
-import { systemClock } from '#app-shared/base/clock.ts';
+import { boundedWait, systemClock } from '#app-shared/base/clock.ts';
 import { channelOf } from '#shared-types/catalogue.ts';
 import { remoteAccessChannels } from '#shared-types/extension-channels.ts';
 import { businessCodecs } from '#shared-types/local-cli-chat/remote-operations.ts';
@@ -30,6 +30,8 @@ import { RemoteProjection } from '../remote-projection/index.ts';
 import { RemoteWorkspace } from '../remote-workspace/index.ts';
 import type { LocalResourceRegistry } from '../resources/index.ts';
 
+const MODELS_MS = 5000;
+
 export interface RemoteAccessOptions {
   readonly host: Pick<LocalCliChatHost, 'publicEvents' | 'captureProductionAccountContext'>;
   /** What answers the pages answers browsers too, as far as they may ask. */
@@ -39,7 +41,7 @@ export interface RemoteAccessOptions {
   readonly execution: Pick<SessionExecutionController, 'getRuntime'>;
   readonly projects: ProjectCoordinator;
   readonly notifications: Pick<SessionNotifications, 'readUnread'>;
-  readonly models: Pick<ModelCatalogCoordinator, 'getCatalog'>;
+  readonly models: Pick<ModelCatalogCoordinator, 'getCatalog' | 'officialArrived'>;
   readonly subscription: Pick<SubscriptionCredentialProvider, 'getAvailability'>;
   readonly resources: LocalResourceRegistry;
 }
@@ -55,6 +57,15 @@ export function startRemoteAccess(chat: Chat, options: RemoteAccessOptions): voi
   const tellPage = (): void => void mainWindow.push(channelOf('remoteAccess', 'stateChanged'));
   const reconcile = (): void => void relay.reconcile();
 
+  /** Waits once for each sign-in: no event tells a browser of models that come later. */
+  let arrival: { authEpoch?: string; models: Promise<unknown> } | undefined;
+  const modelsArrived = (): Promise<unknown> => {
+    const authEpoch = account.context()?.authEpoch;
+    if (arrival?.authEpoch !== authEpoch || !arrival) {
+      arrival = { authEpoch, models: boundedWait(models.officialArrived(), MODELS_MS).catch(() => {}) };
+    }
+    return arrival.models;
+  };
   const workspace = new RemoteWorkspace({
     operations,
     projects,
@@ -63,6 +74,7 @@ export function startRemoteAccess(chat: Chat, options: RemoteAccessOptions): voi
     onProjectsChanged: async () => publishIndex(await index.reload()),
     readUnread: (accountId) => notifications.readUnread(accountId),
     getModelCatalog: (accountId) => models.getCatalog(accountId),
+    modelsArrived,
     getSubscriptionAvailability: (accountId) => subscription.getAvailability(accountId),
   });
   const manager: RemoteAccessAuthorizationManager = new RemoteAccessAuthorizationManager({

@@ -230,6 +230,8 @@ export interface RemoteBrowser {
 export interface RemoteCaller extends RemoteAdmission {
   /** Nothing when the user at this computer has asked. */
   current(): RemoteBrowser | undefined;
+  /** For what outlasts the request that starts it: a browser that has left keeps no hold on it. */
+  leave<T>(work: () => T): T;
 }
 
 export interface RemoteAdmission {

@@ -54,6 +54,7 @@ export class ModelCatalogCoordinator {
   readonly #clock: Clock;
   readonly #changes = new Emitter<CatalogChange>();
   #official: OfficialCatalog = noOfficialCatalog;
+  #officialArrival = Promise.withResolvers<void>();
   /** How often the service's models have changed for an account: no revision is ever given out twice. */
   readonly #officialChanges = new Map<string, number>();
 
@@ -70,6 +71,7 @@ export class ModelCatalogCoordinator {
   /** To be called when the sign-in ends. */
   clearAccountScope(): void {
     this.#official = noOfficialCatalog;
+    this.#officialArrival = Promise.withResolvers();
   }
 
   async getCatalog(accountId: string): Promise<ModelCatalogSnapshot> {
@@ -77,6 +79,11 @@ export class ModelCatalogCoordinator {
   }
 
   // ---- The service's models ----
+
+  /** The page tells the models of the online service some time after the sign-in. */
+  officialArrived(): Promise<void> {
+    return this.#officialArrival.promise;
+  }
 
   officialSuppliers(): CatalogSupplier[] {
     return officialSuppliers(this.#official);
@@ -88,6 +95,7 @@ export class ModelCatalogCoordinator {
     specifications: readonly ModelSpecification[],
   ): Promise<ModelCatalogSnapshot> {
     assertCurrent(caller);
+    this.#officialArrival.resolve();
     const { accountId } = caller;
     const index = indexSpecifications(specifications);
     // Nothing to go by means that something went wrong: with smaller windows every running session would restart.

@@ -6,6 +6,7 @@ import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-ch
 import { type Before, beforeOf, PathRedaction, pathStartOffset } from './local-paths.ts';
 import { type HeldBack, type RemoteProjection, type SourcedEvent, unfinishedPath } from './projection.ts';
 import { streamedTextOf } from './streamed-text.ts';
+import { ToldSessions } from './told-sessions.ts';
 
 /** Of a text that grows: what the browser does not have yet, and what stands before it. */
 interface Stream {
@@ -22,6 +23,7 @@ type Runtime = Pick<RuntimeSnapshot, 'session' | 'runtimeInstanceId'>;
 export class RemoteEventStream {
   readonly #projection: RemoteProjection;
   readonly #streams = new Map<string, Stream>();
+  readonly #told = new ToldSessions();
 
   constructor(projection: RemoteProjection) {
     this.#projection = projection;
@@ -33,11 +35,12 @@ export class RemoteEventStream {
     const shown = projection.event(isRuntimeEvent && event.type === 'item.delta' ? this.#withWholePaths(event) : event);
     if (!shown) return undefined;
     if (isRuntimeEvent) this.#follow(event);
-    return remoteEventCodec.parse(shown);
+    return this.#told.isNews(shown) ? remoteEventCodec.parse(shown) : undefined;
   }
 
   rebaseSnapshot({ runtimes }: Pick<WorkspaceSnapshot, 'runtimes'>): void {
     this.#streams.clear();
+    this.#told.forget();
     for (const runtime of runtimes) this.#followRuntime(runtime);
   }
 

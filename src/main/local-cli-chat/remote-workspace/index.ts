@@ -1,5 +1,5 @@
 /** The local chat as a paired browser may use it: Claude Code only, visible projects only, and never by a path. */
-export { onBehalfOfNobody, runWithRemoteExecutionContext } from './execution-context.ts';
+export { runWithRemoteExecutionContext } from './execution-context.ts';
 export { isRemoteExecutionContextCurrent, type RemoteExecutionContext } from './remote-context.ts';
 export type { RemoteData } from './remote-operations.ts';
 export { RemoteWorkspace, type RemoteWorkspaceOptions } from './remote-workspace.ts';

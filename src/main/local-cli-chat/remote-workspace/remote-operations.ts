@@ -34,6 +34,8 @@ export interface RemoteServices extends RemoteProjectsOptions {
   >;
   readUnread(accountId: string): Promise<UnreadState>;
   getModelCatalog(accountId: string): Promise<ModelCatalogSnapshot>;
+  /** Settles when all models are known. A browser may ask sooner than that after a sign-in. */
+  modelsArrived(): Promise<unknown>;
   /** Nothing when it is not known. */
   getSubscriptionAvailability(accountId: string): Promise<boolean | undefined>;
 }
@@ -134,6 +136,7 @@ export function createRemoteOperations(
   }
 
   async function selectionOptions() {
+    await services.modelsArrived();
     const { suppliers, productDefaults, newSessionSelection } = await dataOf(
       local.listExecutionSelectionOptions?.(request),
     );

@@ -48,6 +48,7 @@ async function pair(
     onProjectsChanged: vi.fn(),
     readUnread: async () => ({ revision: 3, sessions: [claude, codex] }),
     getModelCatalog: async () => ({ schemaVersion: 1 as const, catalogRevision: 1, suppliers: [] }),
+    modelsArrived: async () => {},
     getSubscriptionAvailability: async () => undefined,
     ...more,
   };

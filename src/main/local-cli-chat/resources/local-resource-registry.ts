@@ -363,6 +363,7 @@ export class LocalResourceRegistry {
 
   /** What a window gets to see holds handles of its own in place of those of a paired browser. */
   projectRendererResources<T>(value: T, windowId: number): T {
+    if (!this.#table.hasBrowsers) return value;
     return projectResources(value, (found, session) => this.#handleForWindow(found, session, windowId)) as T;
   }
 

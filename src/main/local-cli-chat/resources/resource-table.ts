@@ -30,10 +30,17 @@ type Scope = Map<string, LocalResourceRecord>;
 export class ResourceTable {
   readonly #records = new Map<string, LocalResourceRecord>();
   readonly #scopes = new Map<string, Scope>();
+  #hasBrowsers = false;
+
+  /** Whether a paired browser has ever got a handle. */
+  get hasBrowsers(): boolean {
+    return this.#hasBrowsers;
+  }
 
   /** Also for a known record that gets further names. */
   add(record: LocalResourceRecord, names: readonly string[] = []): void {
     this.#records.set(record.resourceId, record);
+    this.#hasBrowsers ||= typeof record.owner !== 'number';
     if (names.length === 0) return;
     const key = scopeKey(record.owner, record.ownerSession);
     const scope: Scope = this.#scopes.get(key) ?? new Map();

@@ -26,7 +26,7 @@ export interface Runtime {
   runtimeFactory: NativeRuntimeFactory;
 }
 
-export function startRuntime({ desktop }: Chat, options: RuntimeOptions): Runtime {
+export function startRuntime({ desktop, remoteCaller }: Chat, options: RuntimeOptions): Runtime {
   const { services, folders, exit, diagnostics } = desktop;
   const { credentialResolver, programs, ...launch } = options;
   const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
@@ -54,6 +54,10 @@ export function startRuntime({ desktop }: Chat, options: RuntimeOptions): Runtim
     ],
     localModelBridge: modelBridge,
   });
-  const runtimeFactory = new NativeRuntimeFactory({ credentialResolver, launchPort, diagnostics });
+  const runtimeFactory = new NativeRuntimeFactory({
+    credentialResolver,
+    launchPort: { launch: (request) => remoteCaller.leave(() => launchPort.launch(request)) },
+    diagnostics,
+  });
   return { lifecycle, modelBridge, runtimeFactory };
 }
