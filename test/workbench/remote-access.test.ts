@@ -9,7 +9,9 @@ import {
 } from '#shared-types/local-cli-chat/remote-operations.ts';
 import type {
   RemoteEvent,
+  RemoteInteractionRequest,
   RemoteRuntimeSnapshot,
+  RemoteSessionRef,
   RemoteWorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/remote-runtime.ts';
 import { Desk } from './desk.ts';
