@@ -1,16 +1,31 @@
 export interface DiffLine {
   readonly text: string;
-  readonly kind: 'meta' | 'added' | 'removed' | 'plain';
+  /** "head" is about the file, "place" begins a changed place, "meta" is about the line before. */
+  readonly kind: 'head' | 'place' | 'added' | 'removed' | 'meta' | 'plain';
+  /** In the file as it is now; of what was taken out, in the file before. */
+  readonly number?: number;
 }
 
-const kinds: Readonly<Record<string, DiffLine['kind']>> = { '+': 'added', '-': 'removed', '@': 'meta', '\\': 'meta' };
+const kinds: Readonly<Record<string, DiffLine['kind']>> = { '+': 'added', '-': 'removed', '\\': 'meta' };
 
 /** Only what stands before the first "@@" of a file is about the file: "--- x" may also be "-- x", taken out. */
 export function diffLinesOf(diff: string): DiffLine[] {
   let isInText = false;
-  return diff.split('\n').map((text) => {
+  let [before, now] = [1, 1];
+  return diff.split('\n').map((text): DiffLine => {
     if (text.startsWith('diff ')) isInText = false;
-    else if (text.startsWith('@@')) isInText = true;
-    return { text, kind: isInText ? (kinds[text[0] ?? ''] ?? 'plain') : 'meta' };
+    if (text.startsWith('@@')) {
+      isInText = true;
+      const [, oldStart, newStart] = /^@@ -(\d+)\S* \+(\d+)/.exec(text) ?? [];
+      [before, now] = [Number(oldStart ?? 1), Number(newStart ?? 1)];
+      return { text, kind: 'place' };
+    }
+    if (!isInText) return { text, kind: 'head' };
+    const kind = kinds[text[0] ?? ''] ?? 'plain';
+    if (kind === 'meta') return { text, kind };
+    const number = kind === 'removed' ? before : now;
+    if (kind !== 'added') before += 1;
+    if (kind !== 'removed') now += 1;
+    return { text, kind, number };
   });
 }

@@ -1,5 +1,5 @@
 import type { App } from 'vue';
-import { installTooltips } from '#pages/kit/controls/index.ts';
+import { installFocusRing, installTooltips } from '#pages/kit/controls/index.ts';
 import { applySkinPreference, watchSkinPreference } from './skin-preference.ts';
 
 export { resolveDefaultSkinAssetUrl } from './skin-assets.ts';
@@ -18,5 +18,6 @@ export function install(app: App): void {
   applySkinPreference(document);
   const stop = watchSkinPreference(document);
   installTooltips(document);
+  installFocusRing(document);
   app.onUnmount(stop);
 }

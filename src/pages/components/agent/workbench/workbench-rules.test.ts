@@ -55,12 +55,21 @@ test.each<
 });
 
 test('a line that begins like the head of a diff is a change all the same', () => {
-  const lines = ['diff --git a/x b/x', 'index 1..2', '--- a/x', '+++ b/x', '@@ -1 +1 @@', '--- x', '+++i', ' same'];
+  const lines = [
+    'diff --git a/x b/x',
+    'index 1..2',
+    '--- a/x',
+    '+++ b/x',
+    '@@ -7 +9 @@ go()',
+    '--- x',
+    '+++i',
+    ' same',
+  ];
   expect(
     diffLinesOf([...lines, 'diff --git a/x b/x', '--- a/x'].join('\n'))
-      .map(({ kind }) => kind)
+      .map(({ kind, number }) => `${kind}${number ?? ''}`)
       .join(' '),
-  ).toBe('meta meta meta meta meta removed added plain meta meta');
+  ).toBe('head head head head place removed7 added9 plain10 head head');
 });
 
 test('a picture grows around the pointer, within limits, and falls back into place', () => {

@@ -134,7 +134,7 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
   const showDiff = (request: DiffPreviewRequest): void =>
     show(
       { diffPreviewRequest: request },
-      { activeGroup: 'workingDirectory', mode: 'preview', selectedResourceId: undefined },
+      { activeGroup: 'workingDirectory', mode: 'overview', selectedResourceId: undefined },
     );
 
   function showGroup(activeGroup: WorkbenchGroup): void {

@@ -1,0 +1,41 @@
+import { onWatcherCleanup, watch, type Ref } from 'vue';
+
+/**
+ * A list of many rows costs one Tab stop, and one for each action of that row: the row that had the focus last, else
+ * the current one, else the first. Arrow keys lead to the others (`moveByKey`).
+ */
+export function useOneTabStop(
+  list: Readonly<Ref<HTMLElement | null>>,
+  selectors: { readonly rows: string; readonly actions: string; readonly item: string },
+): void {
+  watch(list, (element) => {
+    if (!element) return;
+    let last: Element | undefined;
+
+    const settle = (): void => {
+      const rows = [...element.querySelectorAll<HTMLElement>(selectors.rows)];
+      const stop =
+        rows.find((row) => row === last) ?? rows.find((row) => row.matches('[aria-current]')) ?? rows.find(isOpen);
+      for (const row of rows) row.tabIndex = row === stop ? 0 : -1;
+      const item = stop?.closest(selectors.item);
+      for (const action of element.querySelectorAll<HTMLElement>(selectors.actions))
+        action.tabIndex = item?.contains(action) ? 0 : -1;
+    };
+    const follow = ({ target }: Event): void => {
+      if (!(target instanceof Element) || !target.matches(selectors.rows)) return;
+      last = target;
+      settle();
+    };
+
+    const observer = new MutationObserver(settle);
+    observer.observe(element, { childList: true, subtree: true, attributeFilter: ['aria-current'] });
+    element.addEventListener('focusin', follow);
+    onWatcherCleanup(() => {
+      observer.disconnect();
+      element.removeEventListener('focusin', follow);
+    });
+    settle();
+  });
+}
+
+const isOpen = (row: HTMLElement): boolean => !row.matches(':disabled') && !row.closest('[inert]');
