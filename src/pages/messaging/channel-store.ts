@@ -154,6 +154,7 @@ export const useChannelStore = defineStore('channel', () => {
     void fetchMembers(channelId).catch(() => {});
     try {
       await ofChannel(channelId, own.loadChannel(channelId));
+      countReaders(channelId);
     } finally {
       if (own === conversations.value) loadingChannels.delete(channelId);
     }

@@ -1,8 +1,7 @@
 /** Requests to the main agent that must not be carried out twice: a new try within half an hour has the same id. */
 import { defineStore } from 'pinia';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
-import { parseJson } from '#pages/kit/page-storage.ts';
-import { readTabStored, writeTabStored } from './tab-storage.ts';
+import { parseJson, readStored, writeStored } from '#pages/kit/page-storage.ts';
 
 interface Entry {
   readonly clientRequestId: string;
@@ -56,18 +55,18 @@ function pendingDeletes<IdName extends string>(idName: IdName, stored: unknown, 
 const groupKey = 'varlune_group_lifecycle_pending';
 
 export const useGroupLifecycleStore = defineStore('groupLifecycle', () => {
-  const stored = (parseJson(readTabStored(groupKey)) ?? {}) as { create?: Entry | null; deletes?: unknown };
+  const stored = (parseJson(readStored(groupKey, 'page')) ?? {}) as { create?: Entry | null; deletes?: unknown };
   let pendingCreate = stored.create && isValid(stored.create) ? stored.create : null;
   const deletes = pendingDeletes('groupId', stored.deletes, save);
 
   function save(): void {
-    writeTabStored(groupKey, JSON.stringify({ create: pendingCreate, deletes: deletes.stored() }));
+    writeStored(groupKey, JSON.stringify({ create: pendingCreate, deletes: deletes.stored() }), 'page');
   }
 
   function clearAll(): void {
     pendingCreate = null;
     deletes.clear();
-    writeTabStored(groupKey, null);
+    writeStored(groupKey, null, 'page');
   }
   onAccountEnd(clearAll);
 
@@ -101,16 +100,16 @@ export const useGroupLifecycleStore = defineStore('groupLifecycle', () => {
 const agentKey = 'varlune_agent_lifecycle_pending';
 
 export const useAgentLifecycleStore = defineStore('agentLifecycle', () => {
-  const stored = (parseJson(readTabStored(agentKey)) ?? {}) as { deletes?: unknown };
+  const stored = (parseJson(readStored(agentKey, 'page')) ?? {}) as { deletes?: unknown };
   const deletes = pendingDeletes('agentId', stored.deletes, save);
 
   function save(): void {
-    writeTabStored(agentKey, JSON.stringify({ deletes: deletes.stored() }));
+    writeStored(agentKey, JSON.stringify({ deletes: deletes.stored() }), 'page');
   }
 
   function clearAll(): void {
     deletes.clear();
-    writeTabStored(agentKey, null);
+    writeStored(agentKey, null, 'page');
   }
   onAccountEnd(clearAll);
 

@@ -1,7 +1,7 @@
 import { HubConnectionState, type HubConnection } from '@microsoft/signalr';
 import { onScopeDispose, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { onAccountEnd, previousAccountEnded } from '#pages/kit/account-scope.ts';
+import { accountTicket, onAccountEnd, previousAccountEnded } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { useChannelStore } from './channel-store.ts';
@@ -119,6 +119,7 @@ export function useRealtimeSession() {
   }
 
   async function catchUp(afterLongGap: boolean): Promise<void> {
+    const account = accountTicket();
     const connection = greeted;
     void readMissedNews();
     void useMessageProcessingStatusStore().catchUp();
@@ -126,7 +127,8 @@ export function useRealtimeSession() {
       .fetchThreadList()
       .catch(() => {});
     const { everyChannelFailed, threadFailed } = await channels.catchUp(afterLongGap);
-    if (connection !== greeted) return;
+    const isUp = messagingHub.current()?.state === HubConnectionState.Connected;
+    if (!account.isCurrent || !isUp || connection !== greeted) return;
     useThreadStore().compensationFailed = threadFailed;
     if (everyChannelFailed) uiToast.warn(translate('connection.messagesUnavailable'));
   }

@@ -13,8 +13,8 @@ import {
   type TraceReportQueueItem,
 } from '#pages/auth/trace-report-queue.ts';
 import { apiClient } from '#pages/client/index.ts';
-import { getPlatformAdapter } from '#pages/platform/platform-adapter.ts';
-import { readTabStored, writeTabStored } from './tab-storage.ts';
+import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { getOptionalPlatformAdapter } from '#pages/platform/platform-adapter.ts';
 import type { ReceivedTraceIds, TraceIds } from './trace-ids.ts';
 
 const queueLimit = 200;
@@ -113,7 +113,7 @@ export function createTraceReporter() {
 
     /** `sentAt` was taken before the message left. */
     reportMessageSent(messageId: string, traceId: string | undefined, sentAt = captureTimestamp()): void {
-      const platform = getPlatformAdapter().getPlatform();
+      const platform = getOptionalPlatformAdapter()?.getPlatform();
       report(messageId, { traceId, triggerMessageId: messageId }, { t0: sentAt, platform });
     },
     reportMessageReceived({ messageId, ...ids }: ReceivedTraceIds): void {
@@ -144,10 +144,9 @@ export function createTraceReporter() {
 const readBatch = (): TraceReportQueueItem[] => readTraceReportQueue().slice(0, batchSize);
 
 function traceClientSessionId(): string {
-  const known = readTabStored(traceClientSessionIdKey);
-  if (known) return known;
-  const made = `frontend-${createClientId()}`;
-  return writeTabStored(traceClientSessionIdKey, made) ? made : 'frontend-memory-session';
+  const stored = (): string | null => readStored(traceClientSessionIdKey, 'page');
+  if (stored() === null) writeStored(traceClientSessionIdKey, `frontend-${createClientId()}`, 'page');
+  return stored() ?? 'frontend-memory-session';
 }
 
 /** Milliseconds that only rise, whatever happens to the computer's clock. */

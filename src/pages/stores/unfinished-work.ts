@@ -17,7 +17,9 @@ function unfinishedWork(): string[] {
 
 /** Files stand in the lines above, and an answer to an agent ends with its turn. */
 function unsentTexts(): string {
-  const texts = [...useKeptTextStore().texts].filter(([address]) => !/^(?:file|answer|chat-folder):/.test(address));
+  const texts = [...useKeptTextStore().texts].filter(
+    ([address]) => !/^(?:file|answer|chat-folder|message-details):/.test(address),
+  );
   return line(
     'unsentTexts',
     texts.map(([, text]) => text),

@@ -1,0 +1,53 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { startOnlineService } from '#dev/online-service/index.ts';
+import { openPage } from './testing/live-page.ts';
+
+it('threads, statuses of agents and groups follow what happens at the service', async () => {
+  const service = await startOnlineService({ secure: false, agentStepMs: 5 });
+  onTestFinished(() => service.stop());
+  const channel = service.accountOf('ann@our.team').workspace.channels.find(({ type }) => type !== 'dm')!;
+  const { session, channels, inPage } = await openPage(service, 'ann@our.team');
+  const [{ useThreadStore }, { useThreadListStore }, { useMessageProcessingStatusStore }] = await Promise.all([
+    import('./thread-store.ts'),
+    import('./thread-list-store.ts'),
+    import('./processing-status-store.ts'),
+  ]);
+  const [{ useTargetDeliveryStore }, { useGroupLifecycle }] = await Promise.all([
+    import('./target-delivery-store.ts'),
+    import('./group-lifecycle.ts'),
+  ]);
+  const [thread, threads] = [useThreadStore(), useThreadListStore()];
+  const workspaceId = service.accountOf('ann@our.team').workspace.id;
+  await channels.fetchChannels();
+  await session.connect();
+  await channels.openChannel(channel.id);
+
+  // An agent answers, and all its states are told.
+  const question = await channels.sendMessage(channel.id, 'say: Hello Ann');
+  await vi.waitFor(() => expect(channels.currentMessages.at(-1)?.content).toContain('Hello Ann'));
+  const [statuses, deliveries] = [useMessageProcessingStatusStore(), useTargetDeliveryStore()];
+  await statuses.fetchBatchSummaries(channel.id, [question.id, 'unknown']);
+  await vi.waitFor(() => expect(statuses.getSummary(question.id)?.processedCount).toBeGreaterThan(0));
+  await deliveries.fetchTargetDeliveries(question.id, workspaceId);
+  await vi.waitFor(() => expect(deliveries.getSummary(question.id)?.delivered).toBeGreaterThan(0));
+
+  // A thread hangs on the question, in its channel alone.
+  const dm = await channels.startDm();
+  await thread.openThreadById(question.id, dm.id);
+  expect([thread.isOpen, thread.detailError?.code]).toEqual([false, 'App:Thread:ChannelMismatch']);
+  await thread.openThreadById('unknown', channel.id);
+  expect(thread.detailError?.code).toBe('App:Thread:RootNotFound');
+  await thread.openThread(question);
+  await thread.sendReply({ content: 'Thank you', clientRequestId: 'reply' });
+  await vi.waitFor(() => expect(thread.replies[0]?.content).toBe('Thank you'));
+  await vi.waitFor(() => expect(threads.items.map(({ threadId }) => threadId)).toEqual([question.id]));
+  const root = channels.currentMessages.find(({ id }) => id === question.id);
+  expect(root?.threadSummary?.replyCount).toBeGreaterThan(0);
+
+  // The group goes, and everything in it.
+  const { requestDeleteGroup } = inPage(useGroupLifecycle);
+  await requestDeleteGroup(channel.id, channel.name);
+  expect(channels.currentChannelId).toBe(dm.id);
+  await vi.waitFor(() => expect(channels.channels.some(({ id }) => id === channel.id)).toBe(false));
+  expect([thread.isOpen, threads.items]).toEqual([false, []]);
+});

@@ -1,0 +1,90 @@
+/** Pages of two people in one workspace, over the real hub and REST interface of a service on this computer. */
+import { HubConnectionBuilder, LogLevel, type HubConnection } from '@microsoft/signalr';
+import { createPinia, setActivePinia } from 'pinia';
+import { onTestFinished, vi } from 'vitest';
+import { createApp, effectScope } from 'vue';
+import { createMemoryHistory, createRouter } from 'vue-router';
+import { Scope } from '#app-shared/base/scope.ts';
+import { createConversations, type MessageService } from '../conversations.ts';
+import type { ChannelMessage, MessagePage } from '../records.ts';
+
+/** An online service on this computer. */
+interface LiveService {
+  readonly origin: string;
+  signIn(email: string): { access_token: string };
+  accountOf(email: string): { id: string };
+}
+
+const channelRoute = { path: '/channels/:channelId?', name: 'channel', component: { render: () => null } };
+
+/** A whole page: its stores, and the session that the workspace's shell keeps. */
+export async function openPage(service: LiveService, email: string) {
+  const { access_token: token } = service.signIn(email);
+  const meta = { documentElement: {}, hidden: false, querySelector: () => ({ content: service.origin }) };
+  vi.stubGlobal('document', Object.assign(new EventTarget(), meta));
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('addEventListener', () => {});
+  vi.stubGlobal('navigator', { onLine: true, userAgent: '' });
+  const send = fetch;
+  vi.stubGlobal('fetch', (address: URL, request: RequestInit = {}) => {
+    const headers = new Headers(request.headers);
+    if (!headers.has('authorization')) headers.set('authorization', `Bearer ${token}`);
+    return send(address, { ...request, headers });
+  });
+  const app = createApp({ render: () => null });
+  app.use(createRouter({ history: createMemoryHistory(), routes: [channelRoute] }));
+  setActivePinia(createPinia());
+  const { useAuthStore } = await import('#pages/auth/index.ts');
+  const auth = useAuthStore();
+  Object.defineProperty(auth, 'userId', { get: () => service.accountOf(email).id });
+  vi.spyOn(auth, 'getValidAccessToken').mockResolvedValue({ success: true, token });
+  Object.defineProperty(auth, 'canBootstrapAuthenticatedData', { get: () => true });
+
+  const { useRealtimeSession } = await import('../realtime-session.ts');
+  const { useChannelStore } = await import('../channel-store.ts');
+  const { endAccount } = await import('#pages/kit/account-scope.ts');
+  const component = effectScope();
+  const inPage = <Made>(make: () => Made): Made => app.runWithContext(() => component.run(make)!);
+  const session = inPage(useRealtimeSession);
+  onTestFinished(async () => {
+    component.stop();
+    await endAccount();
+    vi.unstubAllGlobals();
+  });
+  return { session, channels: useChannelStore(), inPage };
+}
+
+/** Somebody else, whose page has only the conversations themselves. */
+export async function openOtherPage(service: LiveService, email: string) {
+  const { access_token: token } = service.signIn(email);
+  const hub: HubConnection = new HubConnectionBuilder()
+    .withUrl(`${service.origin}/api/signalr-hubs/messaging`, { accessTokenFactory: () => token })
+    .withAutomaticReconnect([0, 500, 500, 500, 500])
+    .configureLogging(LogLevel.None)
+    .build();
+
+  async function call<Answer>(method: string, path: string, query: object, body?: object): Promise<Answer> {
+    const parameters = new URLSearchParams(Object.entries(query).map(([name, value]) => [name, String(value)]));
+    const response = await fetch(`${service.origin}/api/app${path}?${parameters}`, {
+      method,
+      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    });
+    if (!response.ok) throw Object.assign(new Error('failed'), { status: response.status });
+    return (await response.json()) as Answer;
+  }
+
+  const ports: MessageService = {
+    join: ({ channelId }) => hub.invoke('JoinChannel', channelId),
+    leave: ({ channelId }) => hub.invoke('LeaveChannel', channelId),
+    read: ({ channelId }, { limit = 100, ...range }) =>
+      call<MessagePage>('GET', '/message', { channelId, limit, ...range }),
+    post: ({ channelId }, message) => call<ChannelMessage>('POST', '/message', { channelId }, message),
+  };
+  const conversations = createConversations(ports, new Scope().ticket());
+  hub.on('ReceiveMessage', conversations.receive);
+  hub.onreconnected(() => void conversations.catchUp({ afterLongGap: false }));
+  await hub.start();
+  onTestFinished(() => hub.stop());
+  return conversations;
+}
