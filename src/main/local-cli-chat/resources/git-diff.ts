@@ -9,15 +9,12 @@ const SHOWN_MAXIMUM_BYTES = 512 * 1024;
 export async function readGitFileDiff(
   repositoryRoot: string,
   path: string,
-  status: GitFileStatus['status'],
+  { status, previousPath }: GitFileStatus,
 ): Promise<WorkingDirectoryDiff> {
+  // Without its old name a renamed file would be a new one.
+  const tracked = status === 'renamed' && previousPath ? ['--find-renames', '--', previousPath, path] : ['--', path];
   const kinds =
-    status === 'untracked'
-      ? [['--no-index', '--', '/dev/null', path]]
-      : [
-          ['--cached', '--', path],
-          ['--', path],
-        ];
+    status === 'untracked' ? [['--no-index', '--', '/dev/null', path]] : [['--cached', ...tracked], tracked];
   const parts: string[] = [];
   for (const args of kinds) {
     const { ok, stdout } = await runGit(repositoryRoot, ['diff', ...args], true);

@@ -35,7 +35,7 @@ export async function runGitIn(
 const inThisRepositoryOnly = '--ignore-submodules=dirty';
 const readingCommands: Readonly<Record<string, readonly string[]>> = {
   status: [inThisRepositoryOnly],
-  diff: [inThisRepositoryOnly, '--no-ext-diff', '--no-textconv', '--no-color'],
+  diff: [inThisRepositoryOnly, '--submodule=short', '--no-ext-diff', '--no-textconv', '--no-color'],
 };
 
 const settings = [

@@ -18,7 +18,7 @@ import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DirectoryEntry } from '#shared-types/local-cli-chat/local-resources.ts';
 import { directoryListingResultCodec } from '#shared-types/local-cli-chat/results.ts';
-import { describeDiff } from './git-diff.ts';
+import { describeDiff, readGitFileDiff } from './git-diff.ts';
 import { entryNameKey, parsePorcelainStatus } from './git-status.ts';
 import { LocalResourceRegistry } from './local-resource-registry.ts';
 import { WorkingDirectoryGitInspector } from './working-directory-git-inspector.ts';
@@ -125,6 +125,9 @@ describe('marks of git', () => {
       git: { previousPath: 'old.txt', diffAvailable: true },
       resource: { kind: 'file' },
     });
+    expect(await diffOf('新 名字.txt')).toMatchObject({ added: 0, removed: 0 });
+    await write('新 名字.txt', 'after the move\n');
+    expect(await diffOf('新 名字.txt')).toMatchObject({ added: 1, removed: 1 });
     expect(await diffOf('说明.md')).toMatchObject({ status: 'available', added: 1, removed: 1 });
     expect(await diffOf('说明.md')).toMatchObject({ diff: expect.stringContaining('+++ b/说明.md\n') });
     expect(await diffOf('[id].tsx')).toMatchObject({ diff: expect.not.stringContaining('i.tsx b/i.tsx') });
@@ -179,6 +182,30 @@ describe('marks of git', () => {
     expect(await readFile(ran, 'utf8').catch(() => 'nothing')).toBe('nothing');
     // The trap does work.
     git('status');
+    expect(existsSync(ran)).toBe(true);
+  });
+
+  test('nor what a submodule in it names', async () => {
+    await commit('a.txt');
+    const { trap, ran } = await makeTrap();
+    const inner = (...args: string[]) => git('-C', 'inner', ...args);
+    git('init', '--quiet', 'inner');
+    inner('commit', '--quiet', '--allow-empty', '--message', 'x');
+    git('add', 'inner');
+    git('commit', '--quiet', '--message', 'x');
+    await write('inner/b.txt');
+    inner('add', '.');
+    inner('commit', '--quiet', '--message', 'x');
+    inner('config', 'diff.external', trap);
+    git('config', 'diff.submodule', 'diff');
+    await rm(ran, { force: true });
+
+    const summary = await new WorkingDirectoryGitInspector().inspect({ workingDirectory: project });
+    expect(summary).toMatchObject({ state: 'ready' });
+    await list();
+    await readGitFileDiff(project, 'inner', { status: 'modified', staged: false, unstaged: true, diffAvailable: true });
+    expect(existsSync(ran)).toBe(false);
+    git('diff');
     expect(existsSync(ran)).toBe(true);
   });
 

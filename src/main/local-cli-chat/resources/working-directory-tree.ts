@@ -74,7 +74,7 @@ export class WorkingDirectoryTree {
     // For a file that it does not know, git would follow links on the way.
     const isInPlace = git.status !== 'untracked' || (await leadsToItself(canonicalPath));
     if (!isInPlace) return succeeded({ status: 'unavailable', reason: 'missing' });
-    return succeeded(await readGitFileDiff(repositoryRoot, gitRelativePath, git.status));
+    return succeeded(await readGitFileDiff(repositoryRoot, gitRelativePath, git));
   }
 
   revokeWindow(windowId: number): void {
