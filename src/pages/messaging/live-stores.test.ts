@@ -1,12 +1,13 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startOnlineService } from '#dev/online-service/index.ts';
+import { writeMessage } from '#dev/online-service/write-message.ts';
 import { openPage } from './testing/live-page.ts';
 
 it('threads, statuses of agents and groups follow what happens at the service', async () => {
   const service = await startOnlineService({ secure: false, agentStepMs: 5 });
   onTestFinished(() => service.stop());
   const channel = service.accountOf('ann@our.team').workspace.channels.find(({ type }) => type !== 'dm')!;
-  const { session, channels, inPage } = await openPage(service, 'ann@our.team');
+  const { session, channels, inPage, switchTo } = await openPage(service, 'ann@our.team');
   const [{ useThreadStore }, { useThreadListStore }, { useMessageProcessingStatusStore }] = await Promise.all([
     import('./thread-store.ts'),
     import('./thread-list-store.ts'),
@@ -50,4 +51,13 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   expect(channels.currentChannelId).toBe(dm.id);
   await vi.waitFor(() => expect(channels.channels.some(({ id }) => id === channel.id)).toBe(false));
   expect([thread.isOpen, threads.items]).toEqual([false, []]);
+
+  // The next user hears of his own channels, and finds nothing of the last one.
+  switchTo('bob@example.com');
+  expect([channels.channels, session.connState.state.value]).toEqual([[], 'disconnected']);
+  const { channels: ofBob } = service.accountOf('bob@example.com').workspace;
+  await vi.waitFor(() => expect(session.connState.state.value).toBe('connected'));
+  await vi.waitFor(() => expect(channels.channels).toHaveLength(ofBob.length));
+  writeMessage(service.hubs, ofBob[0]!, { senderType: 'human', senderId: 'noor', content: 'Hello Bob' });
+  await vi.waitFor(() => expect(channels.channels[0]?.lastMessage?.content).toBe('Hello Bob'));
 });

@@ -36,6 +36,11 @@ export function attachListeners(connection: HubConnection): void {
 /** What a former connection still tells may be another account's. */
 function passOn(connection: HubConnection, event: string, emitter: Emitter<unknown>): void {
   connection.on(event, (news: unknown) => {
-    if (messagingHub.current() === connection) emitter.emit(news);
+    if (messagingHub.current() !== connection) return;
+    try {
+      emitter.emit(news);
+    } catch (error) {
+      console.error(`[SignalR] "${event}" was not taken in:`, error);
+    }
   });
 }

@@ -2,7 +2,7 @@
 import { HubConnectionBuilder, LogLevel, type HubConnection } from '@microsoft/signalr';
 import { createPinia, setActivePinia } from 'pinia';
 import { onTestFinished, vi } from 'vitest';
-import { createApp, effectScope } from 'vue';
+import { computed, createApp, effectScope, shallowRef } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { Scope } from '#app-shared/base/scope.ts';
 import { createConversations, type MessageService } from '../conversations.ts';
@@ -19,7 +19,8 @@ const channelRoute = { path: '/channels/:channelId?', name: 'channel', component
 
 /** A whole page: its stores, and the session that the workspace's shell keeps. */
 export async function openPage(service: LiveService, email: string) {
-  const { access_token: token } = service.signIn(email);
+  const user = shallowRef(email);
+  const token = computed(() => service.signIn(user.value).access_token);
   const meta = { documentElement: {}, hidden: false, querySelector: () => ({ content: service.origin }) };
   vi.stubGlobal('document', Object.assign(new EventTarget(), meta));
   vi.stubGlobal('window', new EventTarget());
@@ -28,7 +29,7 @@ export async function openPage(service: LiveService, email: string) {
   const send = fetch;
   vi.stubGlobal('fetch', (address: URL, request: RequestInit = {}) => {
     const headers = new Headers(request.headers);
-    if (!headers.has('authorization')) headers.set('authorization', `Bearer ${token}`);
+    if (!headers.has('authorization')) headers.set('authorization', `Bearer ${token.value}`);
     return send(address, { ...request, headers });
   });
   const app = createApp({ render: () => null });
@@ -36,8 +37,8 @@ export async function openPage(service: LiveService, email: string) {
   setActivePinia(createPinia());
   const { useAuthStore } = await import('#pages/auth/index.ts');
   const auth = useAuthStore();
-  Object.defineProperty(auth, 'userId', { get: () => service.accountOf(email).id });
-  vi.spyOn(auth, 'getValidAccessToken').mockResolvedValue({ success: true, token });
+  Object.defineProperty(auth, 'userId', { get: () => service.accountOf(user.value).id });
+  vi.spyOn(auth, 'getValidAccessToken').mockImplementation(async () => ({ success: true, token: token.value }));
   Object.defineProperty(auth, 'canBootstrapAuthenticatedData', { get: () => true });
 
   const { useRealtimeSession } = await import('../realtime-session.ts');
@@ -51,7 +52,12 @@ export async function openPage(service: LiveService, email: string) {
     await endAccount();
     vi.unstubAllGlobals();
   });
-  return { session, channels: useChannelStore(), inPage };
+  /** Without a moment in which nobody is signed in. */
+  const switchTo = (nextEmail: string): void => {
+    void endAccount();
+    user.value = nextEmail;
+  };
+  return { session, channels: useChannelStore(), inPage, switchTo };
 }
 
 /** Somebody else, whose page has only the conversations themselves. */
