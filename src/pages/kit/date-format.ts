@@ -5,10 +5,10 @@ export type Time = Date | number | string | null | undefined;
 
 const formats = {
   date: { dateStyle: 'medium' },
-  time: { timeStyle: 'short' },
-  dateTime: { dateStyle: 'medium', timeStyle: 'short' },
+  time: { timeStyle: 'short', hourCycle: 'h23' },
+  dateTime: { dateStyle: 'medium', timeStyle: 'short', hourCycle: 'h23' },
   monthDay: { month: 'short', day: 'numeric' },
-  numeric: { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
+  numeric: { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
 } satisfies Record<string, Intl.DateTimeFormatOptions>;
 
 const minute = 60_000;

@@ -17,9 +17,16 @@ export function installTooltips(document: Document): void {
   const ownerOf = (target: EventTarget | null) =>
     (target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null) ?? undefined;
 
+  /** Nobody needs to be told what he reads. */
+  const isReadable = (element: HTMLElement, text: string): boolean =>
+    element.innerText?.trim() === text &&
+    [element, ...element.querySelectorAll('.ui-cut')].every(
+      ({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth,
+    );
+
   function show(): void {
     const text = owner?.isConnected ? owner.dataset.tip : undefined;
-    if (!owner || !text) return;
+    if (!owner || !text || isReadable(owner, text)) return;
     tip.textContent = text;
     document.body.append(tip);
     if (owner.getAttribute('aria-label') !== text) owner.setAttribute('aria-describedby', tip.id);

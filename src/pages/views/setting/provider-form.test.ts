@@ -131,24 +131,27 @@ it('stores only what the user chose', async () => {
 it.each([
   ['a limit of 0', { outputLimit: '0' }, /positive/],
   ['half a token', { hasOwnWindow: true, contextWindow: '1.5' }, /positive/],
-  ['a model twice', { modelId: 'old' }, /required/],
-  ['a model without a name', { modelId: '' }, /required/],
+  ['a model twice', { modelId: 'old' }, /ID of its own/],
+  ['a model without a name', { modelId: '' }, /ID of its own/],
 ])('refuses %s unless the model is left out', async (_, change, reason) => {
-  const { rows, host, save, lastToast } = await open(stored);
+  const { rows, faults, host, save } = await open(stored);
   Object.assign(rows.value[1]!, change);
+  expect(faults.value.models).toBeUndefined();
   expect(await save()).toBe(false);
-  expect(lastToast()).toMatch(reason);
+  expect(faults.value.models).toMatch(reason);
   rows.value[1]!.enabled = false;
+  expect(faults.value.models).toBeUndefined();
   expect(await save()).toBe(true);
   expect(host.updateCustomProvider).toHaveBeenCalledOnce();
 });
 
 it('a new provider needs its key', async () => {
-  const { form, rows, host, addRow, setModelId, save } = await open();
+  const { form, rows, faults, host, addRow, setModelId, save } = await open();
   Object.assign(form, { name: 'New', baseUrl: 'https://models.example' });
   addRow();
   setModelId(rows.value[0]!, 'old');
   expect([rows.value[0]!.outputLimit, await save()]).toEqual(['64000', false]);
+  expect(faults.value).toEqual({ apiKey: 'Fill this in' });
   form.apiKey = 'key';
   expect([await save(), host.createCustomProvider.mock.calls.length]).toEqual([true, 1]);
 });

@@ -57,8 +57,31 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   const officialModel = (modelId: string) =>
     store.officialSuppliers.flatMap(({ models }) => models).find((model) => model.modelId === modelId);
 
-  const tellFailure = (otherwise: string): void =>
-    void uiToast.error(store.error ? providerErrorText(store.error, t) : otherwise);
+  const reason = (otherwise: string): string => (store.error ? providerErrorText(store.error, t) : otherwise);
+
+  /** What stands below the fields: what a save lacked, and why the provider could not be asked. */
+  const isRefused = ref(false);
+  const accessFault = ref<{ field: 'apiKey' | 'baseUrl'; text: string }>();
+  watch([() => form.apiKey, () => form.baseUrl], () => (accessFault.value = undefined), { flush: 'sync' });
+  const modelsFault = computed(() => {
+    const chosen = enabledRows.value;
+    if (chosen.some((row) => hasWindowFault(row) || hasOutputFault(row)))
+      return t('modelProviders.validation.positiveInteger');
+    const ids = new Set(chosen.map(({ modelId }) => modelId));
+    const isSound = chosen.length > 0 && !ids.has('') && ids.size === chosen.length;
+    return isSound ? undefined : t('modelProviders.validation.models');
+  });
+  const faults = computed(() => {
+    const missing = (isGiven: unknown) =>
+      isRefused.value && !isGiven ? t('modelProviders.validation.missing') : undefined;
+    const { field, text } = accessFault.value ?? {};
+    return {
+      name: missing(form.name.trim()),
+      baseUrl: missing(form.baseUrl.trim()) ?? (field === 'baseUrl' ? text : undefined),
+      apiKey: missing(form.apiKey || providerId) ?? (field === 'apiKey' ? text : undefined),
+      models: isRefused.value ? modelsFault.value : undefined,
+    };
+  });
 
   // A new key is tried as soon as the user pauses, but never on an address that is still being typed.
   watch([() => form.apiKey, () => form.baseUrl], ([apiKey], [formerKey], onCleanup) => {
@@ -72,8 +95,13 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     const models = await store.discoverModels(asked);
     const isSameProvider = access.value?.baseUrl === asked.baseUrl && access.value.apiKey === asked.apiKey;
     if (!isOpen.isCurrent || !discovery.isCurrent || !isSameProvider) return;
-    if (!models) tellFailure(t('modelProviders.modelDiscoveryFailed'));
-    else if (models.length === 0) uiToast.warn(t('modelProviders.modelDiscoveryEmpty'));
+    if (!models) {
+      const isAboutKey = /authentication|credential/.test(store.error?.code ?? '');
+      accessFault.value = {
+        field: isAboutKey ? 'apiKey' : 'baseUrl',
+        text: reason(t('modelProviders.modelDiscoveryFailed')),
+      };
+    } else if (models.length === 0) uiToast.warn(t('modelProviders.modelDiscoveryEmpty'));
     else adopt(mergeDiscoveredModels(rows.value, models, dismissed));
   }
 
@@ -83,31 +111,22 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     const isSound = await store.testConnection({ ...access.value, modelId: testedModelId.value, wireProtocol });
     if (!isOpen.isCurrent) return;
     if (isSound) uiToast.success(t('modelProviders.connectionTestSucceeded'));
-    else tellFailure(t('modelProviders.connectionTestFailed'));
+    else uiToast.error(reason(t('modelProviders.connectionTestFailed')));
   }
 
   /** Whether the provider is stored. */
   async function save(): Promise<boolean> {
     const { name, baseUrl, apiKey, protocolSelection } = form;
-    const chosen = enabledRows.value;
-    if (chosen.some((row) => hasWindowFault(row) || hasOutputFault(row))) {
-      uiToast.error(t('modelProviders.validation.positiveInteger'));
-      return false;
-    }
-    const ids = new Set(chosen.map(({ modelId }) => modelId));
-    const hasEveryModel = chosen.length > 0 && !ids.has('') && ids.size === chosen.length;
-    if (!name.trim() || !baseUrl.trim() || !(apiKey || providerId) || !hasEveryModel) {
-      uiToast.warn(t('modelProviders.validation.required'));
-      return false;
-    }
-    const models = chosen.map(modelInputOf);
+    isRefused.value = !name.trim() || !baseUrl.trim() || !(apiKey || providerId) || modelsFault.value !== undefined;
+    if (isRefused.value) return false;
+    const models = enabledRows.value.map(modelInputOf);
     const input = { name, baseUrl, protocolSelection, models };
     const isSaved = providerId
       ? await store.updateProvider({ providerId, ...input, ...(apiKey && { apiKey }) })
       : await store.createProvider({ ...input, apiKey });
     if (!isOpen.isCurrent) return false;
     if (isSaved) uiToast.success(t('modelProviders.saved'));
-    else tellFailure(t('modelProviders.saveFailed'));
+    else uiToast.error(reason(t('modelProviders.saveFailed')));
     return isSaved;
   }
 
@@ -126,6 +145,8 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   return {
     form,
     rows,
+    faults,
+    isRefused,
     access,
     canTest,
     discoverModels,

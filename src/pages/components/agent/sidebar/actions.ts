@@ -33,7 +33,7 @@ export function useSidebarActions() {
     await opened;
   }
 
-  async function deleteSession({ session, temporaryState, thinking }: SidebarSessionRow): Promise<void> {
+  async function deleteSession({ session, title, temporaryState, thinking }: SidebarSessionRow): Promise<void> {
     if (!session) return;
     const isTemporary = temporaryState !== undefined;
     const agreed = await uiConfirm({
@@ -45,6 +45,7 @@ export function useSidebarActions() {
           }
         : {
             title: translate('localCliWorkspace.deleteSessionTitle'),
+            message: title,
             confirmText: translate('localCliWorkspace.deleteSessionConfirm'),
           }),
       cancelText: translate('localCliWorkspace.cancel'),
