@@ -27,7 +27,7 @@ async function start(userData?: string) {
   const told: Invalidation[] = [];
   const manager = new RemoteAccessAuthorizationManager({
     relayOrigin: 'https://relay.example',
-    computerName: ' Ann’s\u0007 laptop ',
+    computerName: () => ' Ann’s\u0007 laptop ',
     createRepository: (accountId) =>
       new RemoteAccessStateRepository({
         userData: folder,

@@ -31,7 +31,8 @@ import type { RemoteAccessStateRepository } from './state-repository.ts';
 export interface AuthorizationManagerOptions {
   /** Nothing when the online service has no relay that is safe to use. */
   readonly relayOrigin: string | undefined;
-  readonly computerName: string;
+  /** The user may change it at any time. */
+  computerName(): string;
   createRepository(accountId: string): RemoteAccessStateRepository;
   /** The sign-in of the main window. */
   getAccountContext(): Admission['account'] | undefined;
@@ -155,7 +156,7 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
     if (!relayOrigin) throw new RemoteAccessError('relay_unavailable');
     const { exchange, secret } = Exchange.create(LINK_MS, this.#clocks);
     this.#link = { exchange, accountId: admission.account.accountId };
-    const name = shownName(computerName);
+    const name = shownName(computerName());
     const parameters = new URLSearchParams({
       v: '1',
       computerId: document.computerId,

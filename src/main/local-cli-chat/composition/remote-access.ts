@@ -79,7 +79,7 @@ export function startRemoteAccess(chat: Chat, options: RemoteAccessOptions): voi
   });
   const manager: RemoteAccessAuthorizationManager = new RemoteAccessAuthorizationManager({
     relayOrigin: normalizeRelayOrigin(onlineService.origin),
-    computerName: hostname(),
+    computerName: hostname,
     createRepository: (accountId) =>
       new RemoteAccessStateRepository({ userData: folders.userData, accountId, secrets }),
     getAccountContext: account.context,
@@ -158,6 +158,7 @@ export function startRemoteAccess(chat: Chat, options: RemoteAccessOptions): voi
     manager.accountAuthorized(accountId);
     reconcile();
   });
+  account.onEnd(reconcile);
   account.onLeave(() => manager.accountClosed());
   surface.serve('remoteAccess', remoteAccessChannels, createRemoteAccessOperations(manager, reconcile));
 }
