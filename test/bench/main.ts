@@ -11,6 +11,7 @@ const benches: Record<string, (report: Report) => unknown> = {
   history: async (report) => (await import('#main/local-cli-chat/history/history.bench.ts')).benchHistory(report),
   folder: async (report) =>
     (await import('#main/local-cli-chat/resources/working-directory.bench.ts')).benchWorkingDirectory(report),
+  remote: async (report) => (await import('./remote-access.ts')).benchRemoteAccess(report),
   store: async (report) => (await import('#pages/local-cli-chat/store.bench.ts')).benchChatStore(report),
   window: async (report) => (await import('./window.ts')).benchWindow(report),
   markdown: async (report) => (await import('#dev/look/markdown/markdown.bench.ts')).benchMarkdown(report),

@@ -149,6 +149,17 @@ test('it sends a file along, and reads what the agent has made', async () => {
   await desk.workbench.turns.last().getByText('photos.zip').waitFor();
 });
 
+test('it finds its way back when the page loads anew, and when the program does', async () => {
+  const isBack = () => phone.connection.invoke('getPermissionPreferences').catch((failure: Error) => failure.message);
+  const { connection } = phone;
+  await desk.page.reload();
+  await connection.ended;
+  await expect.poll(isBack, PATIENT).toEqual({ defaultPermissionMode: 'ask' });
+  expect(await desk.quit()).toBe(0);
+  await desk.start();
+  await expect.poll(isBack, PATIENT).toEqual({ defaultPermissionMode: 'ask' });
+});
+
 test('who loses his access hears nothing more, also in the middle of a request', async () => {
   const tablet = await pair('Tablet');
   const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });

@@ -1,5 +1,6 @@
 import { mended } from '#shared-types/codec.ts';
 import { type UnifiedEvent, unifiedEventCodec } from '#shared-types/local-cli-chat/events.ts';
+import { RepeatedItems } from '#shared-types/local-cli-chat/repeated-items.ts';
 
 /** Which sessions are unread is asked for; the stream only tells that it is time to. */
 export interface SessionUnreadChangedEvent {
@@ -22,6 +23,8 @@ export class PublicEventStream {
   readonly #revisions: PublicRevisions;
   #latest = 0;
   readonly #subscribers = new Set<(event: PublicEvent) => void>();
+  readonly #given = new RepeatedItems();
+  readonly #checkedItems = new RepeatedItems();
 
   /** Without the clock of the chat, the numbers go on from the last event. */
   constructor(revisions?: PublicRevisions) {
@@ -35,13 +38,30 @@ export class PublicEventStream {
 
   subscribe(subscriber: (event: PublicEvent) => void): () => void {
     this.#subscribers.add(subscriber);
-    return () => void this.#subscribers.delete(subscriber);
+    return () => {
+      this.#subscribers.delete(subscriber);
+      if (this.#subscribers.size === 0) this.#forgetItems();
+    };
   }
 
   publishEvent(event: UnifiedEvent): void {
     this.#latest = Math.max(this.#latest, event.revision);
-    const checked = this.#subscribers.size > 0 ? mended(unifiedEventCodec, event) : undefined;
+    const checked = this.#subscribers.size > 0 ? this.#checked(event) : undefined;
     if (checked) this.#tell(checked);
+  }
+
+  /** Items that were checked with an earlier event are not checked again, and stay the same objects. */
+  #checked(event: UnifiedEvent): UnifiedEvent | undefined {
+    const [shortened, ...given] = this.#given.leaveOut(event);
+    const checked = mended(unifiedEventCodec, shortened);
+    if (checked) return this.#checkedItems.putBack([checked, ...given]);
+    this.#forgetItems();
+    return undefined;
+  }
+
+  #forgetItems(): void {
+    this.#given.forget();
+    this.#checkedItems.forget();
   }
 
   publishUnreadChanged(unreadRevision: number): void {

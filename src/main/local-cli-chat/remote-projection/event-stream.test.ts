@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { RemoteEvent } from '#shared-types/local-cli-chat/remote-runtime.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
+import type { ContentItemOf, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { RemoteEventStream } from './event-stream.ts';
 import { PathRedaction } from './local-paths.ts';
 import { RemoteProjection } from './projection.ts';
@@ -122,4 +122,45 @@ test('however a text is cut, and wherever a snapshot falls, the browser reads it
     told.push(stream.push({ ...stamp, type: 'item.completed', turnId: 't', item: message(text, 'completed') }));
     expect(shownBy(told)).toBe(PathRedaction.general.text(text));
   }
+});
+
+test('the state of a session is told again when the events before it have left something out', () => {
+  const stream = openStream();
+  const told: string[] = [];
+  const push = (event: UnifiedEvent): void => {
+    const shown = stream.push(event);
+    told.push(shown ? shown.type : '-');
+  };
+  const items: UnifiedContentItem[] = [];
+  const state = (more: Partial<RuntimeSnapshot> = {}): UnifiedEvent => {
+    const base = snapshot('');
+    return {
+      ...stamp,
+      type: 'runtime.snapshot.changed',
+      snapshot: { ...base, currentTurn: { ...base.currentTurn!, items: [...items] }, ...more },
+    };
+  };
+  const run = (index: number, status: 'running' | 'completed'): UnifiedContentItem => ({
+    itemId: `${index}`,
+    turnId: 't',
+    type: 'command_execution',
+    callId: `${index}`,
+    status,
+  });
+  push(state());
+  for (let index = 0; index < 3; index++) {
+    items[index] = run(index, 'running');
+    push({ ...stamp, type: 'item.started', turnId: 't', item: { ...items[index]! } });
+    push(state());
+    items[index] = run(index, 'completed');
+    push({ ...stamp, type: 'item.completed', turnId: 't', item: { ...items[index]! } });
+    push(state());
+  }
+  const ofCommands = Array.from({ length: 3 }, () => ['item.started', '-', 'item.completed', '-']).flat();
+  expect(told.splice(0)).toEqual(['runtime.snapshot.changed', ...ofCommands]);
+  push(state({ presentationState: 'stopping' }));
+  push(state({ presentationState: 'stopping' }));
+  items[1] = { ...run(1, 'completed'), type: 'command_execution', exitCode: 1 } as UnifiedContentItem;
+  push(state({ presentationState: 'stopping' }));
+  expect(told).toEqual(['runtime.snapshot.changed', '-', 'runtime.snapshot.changed']);
 });

@@ -30,12 +30,13 @@ export class RemoteEventStream {
   }
 
   push(event: SourcedEvent): RemoteEvent | undefined {
+    if (!this.#told.isNews(event)) return undefined;
     const isRuntimeEvent = 'runtimeInstanceId' in event;
     const projection = isRuntimeEvent ? this.#projection.holdingBack(this.#heldBackOf(event)) : this.#projection;
     const shown = projection.event(isRuntimeEvent && event.type === 'item.delta' ? this.#withWholePaths(event) : event);
     if (!shown) return undefined;
     if (isRuntimeEvent) this.#follow(event);
-    return this.#told.isNews(shown) ? remoteEventCodec.parse(shown) : undefined;
+    return remoteEventCodec.parse(shown);
   }
 
   rebaseSnapshot({ runtimes }: Pick<WorkspaceSnapshot, 'runtimes'>): void {

@@ -1,15 +1,15 @@
-import type {
-  RemoteContentItem,
-  RemoteEvent,
-  RemoteRuntimeSnapshot,
-  RemoteTurn,
-} from '#shared-types/local-cli-chat/remote-runtime.ts';
-import { sha256Base64Url } from '../../kit/hash.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { sessionHostKey } from '#shared-types/local-cli-chat/session.ts';
+import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
+import type { PublicEvent } from '../ipc/public-events.ts';
 
 interface Told {
   readonly state: string;
-  /** By turn and item, what was told of it last. */
-  readonly items: Map<string, string>;
+  /** Of the running turns, as they were in the last snapshot. Those that have not changed since are the same objects. */
+  readonly items: readonly UnifiedContentItem[];
+  /** What has been told of single items since. */
+  readonly since: Map<string, UnifiedContentItem>;
 }
 
 /**
@@ -24,46 +24,41 @@ export class ToldSessions {
   }
 
   /** Whether the browser learns something from this event. */
-  isNews(event: RemoteEvent): boolean {
+  isNews(event: PublicEvent): boolean {
     if (!('runtimeInstanceId' in event)) return true;
-    const key = `${event.session.nativeSessionId}\0${event.runtimeInstanceId}`;
+    const key = `${sessionHostKey(event.session)}\0${event.runtimeInstanceId}`;
     const told = this.#told.get(key);
-    if (event.type === 'item.started' || event.type === 'item.completed') {
-      told?.items.set(keyOf(event.item), fingerprintOf(event.item, event.type === 'item.started'));
-    }
+    if (event.type === 'item.started' || event.type === 'item.completed')
+      told?.since.set(keyOf(event.item), event.item);
     if (event.type !== 'runtime.snapshot.changed') return true;
-    const next = toldBy(event.snapshot);
-    this.#told.set(key, next);
-    return told?.state !== next.state || !isSame(told.items, next.items);
+
+    const { state, items } = partsOf(event.snapshot);
+    const isKnown = (item: UnifiedContentItem, place: number): boolean => {
+      if (item === told?.items[place]) return true;
+      const latest = told?.since.get(keyOf(item));
+      return latest !== undefined && isDeepStrictEqual(withoutGrowth(latest), withoutGrowth(item));
+    };
+    const isNews = told?.state !== state || items.length < told.items.length || !items.every(isKnown);
+    this.#told.set(key, { state, items, since: new Map() });
+    return isNews;
   }
 }
 
-function toldBy({ currentTurn, subagentTurns, ...state }: RemoteRuntimeSnapshot): Told {
-  const turns = [currentTurn, ...(subagentTurns ?? []).map(({ turn }) => turn)].filter((turn) => turn !== undefined);
-  const items = turns.flatMap((turn) =>
-    turn.items.map((item) => [keyOf(item), fingerprintOf(item, turn.status === 'running')] as const),
-  );
-  return { state: JSON.stringify([state, turns.map(withoutItems)]), items: new Map(items) };
+function partsOf({ currentTurn, subagentTurns = [], contextUsage: _, ...state }: RuntimeSnapshot) {
+  const turns = subagentTurns.map(({ turn }) => turn);
+  if (currentTurn) turns.unshift(currentTurn);
+  return { state: JSON.stringify([state, turns.map(withoutItems)]), items: turns.flatMap(({ items }) => items) };
 }
 
 /** The figures of a running turn change all the time; its end tells them. */
-function withoutItems({ items: _, durationMs, usage, ...turn }: RemoteTurn): object {
+function withoutItems({ items: _, durationMs, usage, ...turn }: UnifiedTurn): object {
   return turn.status === 'running' ? turn : { ...turn, durationMs, usage };
 }
 
-const keyOf = ({ turnId, itemId }: RemoteContentItem): string => `${turnId}\0${itemId}`;
+const keyOf = ({ turnId, itemId }: UnifiedContentItem): string => `${turnId}\0${itemId}`;
 
-/** Text that grows is told piece by piece. */
-function fingerprintOf(item: RemoteContentItem, isTurnRunning: boolean): string {
-  const isGrowing = isTurnRunning && item.status === 'running';
-  const grows = ['parts', 'summaries', 'text', 'outputSummary'];
-  return sha256Base64Url(JSON.stringify(item, (key, value) => (isGrowing && grows.includes(key) ? undefined : value)));
-}
+const growing = new Set(['parts', 'summaries', 'text', 'outputSummary']);
 
-function isSame(told: ReadonlyMap<string, string>, next: ReadonlyMap<string, string>): boolean {
-  const before = [...told];
-  return (
-    before.length === next.size &&
-    [...next].every(([key, item], place) => before[place]![0] === key && before[place]![1] === item)
-  );
-}
+/** The text of a running item is told piece by piece. */
+const withoutGrowth = (item: UnifiedContentItem): object =>
+  item.status === 'running' ? Object.fromEntries(Object.entries(item).filter(([key]) => !growing.has(key))) : item;
