@@ -34,7 +34,7 @@ const projection = new RemoteProjection({
 
 export async function benchRemoteAccess(report: Report): Promise<void> {
   report(`an event on its way to a browser, of ${LATE_MS} ms`, (await millisecondsOnTheWay()) / LATE_MS, 1);
-  const pause = Math.min(...[await longestPause(), await longestPause(), await longestPause()]);
+  const pause = Math.min(await longestPause(), await longestPause(), await longestPause());
   report(`the longest pause while a history of 16 MB leaves, of ${LONGEST_PAUSE_MS} ms`, pause / LONGEST_PAUSE_MS, 1);
   const [short, long] = [costOfCommands(60), costOfCommands(600)];
   report('bytes for a command in a turn of 600, beside one in a turn of 60', long.bytes / short.bytes, 1.1);
@@ -110,8 +110,13 @@ async function longestPause(): Promise<number> {
   pauses.enable();
   const payload = await projectRemoteOperationResult('listMessages', history, projection);
   const address = { remoteProtocolVersion: 1, type: 'result', computerId: 'pc', requestId: randomUUID() } as const;
-  for await (const _ of chunkRelayObject({ ...address, ok: true, payload })) await delay(0);
+  let size = 0;
+  for await (const message of chunkRelayObject({ ...address, ok: true, payload })) {
+    size += message.length;
+    await delay(0);
+  }
   pauses.disable();
+  if (size < 16e6) throw new Error('The history is shorter than that');
   return pauses.max / 1e6;
 }
 

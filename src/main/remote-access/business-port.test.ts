@@ -72,7 +72,8 @@ function open() {
     ask,
     invoke,
     dispatchAuthorizedOperation,
-    ...{ onOperationAccepted, releaseRemoteContext },
+    onOperationAccepted,
+    releaseRemoteContext,
   };
 }
 
