@@ -42,19 +42,21 @@ const localWorkbench: RouteRecordRaw[] = hasLocalCliChatBridge
       { path: '/local-cli-plugins', name: 'local-cli-plugins-unsupported', component: localCliChatUnsupported },
     ];
 
+/** Each page brings its own `ui-main`, and whatever stands before it. */
 const workspace: RouteRecordRaw[] = [
   { path: '', name: 'workspace-home', redirect: '/local-cli-chat' },
   {
     path: 'settings',
-    name: 'settings',
-    component: () => import('#pages/views/setting/SettingsView.vue'),
+    component: () => import('#pages/views/setting/SettingsPage.vue'),
     meta: requiresAuth,
-  },
-  {
-    path: 'settings/model-providers',
-    name: 'model-providers',
-    component: () => import('#pages/views/setting/ModelProvidersView.vue'),
-    meta: requiresAuth,
+    children: [
+      { path: '', name: 'settings', component: () => import('#pages/views/setting/SettingsView.vue') },
+      {
+        path: 'model-providers',
+        name: 'model-providers',
+        component: () => import('#pages/views/setting/ModelProvidersView.vue'),
+      },
+    ],
   },
 ];
 
@@ -64,5 +66,13 @@ export const routes: RouteRecordRaw[] = [
   /** Signing in happens over the page. */
   { path: '/login', name: 'login', redirect: '/local-cli-chat' },
   ...localWorkbench,
-  { path: '/workspace', children: workspace },
+  varlune?.connectors
+    ? {
+        path: '/plugins',
+        name: 'plugins',
+        component: () => import('#pages/views/plugins/PluginsView.vue'),
+        meta: requiresAuth,
+      }
+    : { path: '/plugins', redirect: '/workspace' },
+  { path: '/workspace', component: () => import('#pages/views/workspace/WorkspaceView.vue'), children: workspace },
 ];
