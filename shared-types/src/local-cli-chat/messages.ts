@@ -75,10 +75,12 @@ const permissionRequest = variant('subject', {
     command: optional(text),
     workingDirectory: optional(text),
   }),
-  file_change: record({ ...permissionFor('file_change'), targetPath: optional(text) }),
+  /** `diff`: what is going to happen to the files, as far as the agent tells it. */
+  file_change: record({ ...permissionFor('file_change'), targetPath: optional(text), diff: optional(text) }),
   permission_profile: record(permissionFor('permission_profile')),
   plan_exit: record(permissionFor('plan_exit')),
-  tool: record({ ...permissionFor('tool'), toolName: optional(text) }),
+  /** `input`: with what the tool is called, as JSON. */
+  tool: record({ ...permissionFor('tool'), toolName: optional(text), input: optional(text) }),
   other: record({ ...permissionFor('other'), toolName: optional(text) }),
 });
 

@@ -13,6 +13,7 @@ import {
 } from '../adapters/codex/index.ts';
 import type { CodexEventConverter } from '../adapters/unified/codex/codex-event-converter.ts';
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
+import { codexProposedDiff } from '../adapters/unified/proposed-changes.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
 import { shortErrorCode } from '../diagnostics/index.ts';
 import type { DispatchError, DispatchOutcome, NativeRuntimeHandle } from '../contract/native-runtime.ts';
@@ -49,7 +50,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
   /** What Codex waits for, with the turn that it belongs to. */
   readonly #prompts = new Map<CodexInteraction['nativeRequestId'], string | undefined>();
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
-  readonly #changedPaths = new Map<string | undefined, string[]>();
+  readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
   #isStopped = false;
 
   constructor(parts: CodexRuntimeParts) {
@@ -181,14 +182,15 @@ export class CodexRuntime implements NativeRuntimeHandle {
   #noteFileChange({ method, params }: CodexNotification): void {
     const item = objectIn(params.item);
     if (item.type !== 'fileChange') return;
-    if (method === 'item/started') this.#changedPaths.set(textIn(item.id), changedPathsOf(item));
-    else this.#changedPaths.delete(textIn(item.id));
+    const id = textIn(item.id);
+    if (method !== 'item/started') this.#proposedChanges.delete(id);
+    else this.#proposedChanges.set(id, { paths: changedPathsOf(item), diff: codexProposedDiff(item) });
   }
 
-  #withChangedPaths({ request, itemId }: CodexInteraction): InteractionRequest {
+  #withProposedChanges({ request, itemId }: CodexInteraction): InteractionRequest {
     if (request.kind !== 'permission' || request.subject !== 'file_change') return request;
-    const paths = [request.targetPath ?? [], this.#changedPaths.get(itemId) ?? []].flat();
-    return { ...request, targetPath: paths.join(', ') || undefined };
+    const { paths = [], diff } = this.#proposedChanges.get(itemId) ?? {};
+    return { ...request, targetPath: [request.targetPath ?? [], paths].flat().join(', ') || undefined, diff };
   }
 
   async #ask(interaction: CodexInteraction): Promise<InteractionResponse> {
@@ -208,7 +210,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
       const shown = await request.onInteraction({
         runtimeInstanceId: this.runtimeInstanceId,
         nativeRequestId,
-        request: this.#withChangedPaths(interaction),
+        request: this.#withProposedChanges(interaction),
         async respond(response) {
           close();
           answer.resolve(response);

@@ -5,6 +5,7 @@ import type {
   PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
 import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
+import { toolInputText } from '../unified/proposed-changes.ts';
 import type { CodexRequestId, CodexServerRequest } from './json-rpc-connection.ts';
 
 /** Something that Codex asks the user in the middle of its work. */
@@ -64,7 +65,32 @@ const readers: Readonly<Record<string, (params: JsonObject, interactionId: strin
       },
     };
   },
-  'mcpServer/elicitation/request': (params, interactionId) => ({
+  'mcpServer/elicitation/request': (params, interactionId) => {
+    const { codex_approval_kind: kind, tool_params: input } = objectIn(params._meta);
+    return kind === 'mcp_tool_call'
+      ? toolCall(params, interactionId, objectIn(input))
+      : elicitation(params, interactionId);
+  },
+};
+
+/** Codex asks in the name of the server whether it may call one of its tools. */
+function toolCall({ serverName, message }: JsonObject, interactionId: string, input: JsonObject): Reading {
+  const [, tool] = /tool "(.+)"/.exec(textIn(message) ?? '') ?? [];
+  return {
+    request: {
+      interactionId,
+      kind: 'permission',
+      subject: 'tool',
+      scopes: ['once'],
+      toolName: [textIn(serverName), tool].filter(Boolean).join(' · '),
+      input: toolInputText(input),
+    },
+    toResult: (response) => elicitationResult(decisionOf(response) === 'deny' ? 'decline' : 'accept'),
+  };
+}
+
+function elicitation(params: JsonObject, interactionId: string): Reading {
+  return {
     request: {
       interactionId,
       kind: 'mcp_elicitation',
@@ -75,8 +101,8 @@ const readers: Readonly<Record<string, (params: JsonObject, interactionId: strin
       if (response.kind !== 'mcp_elicitation') throw mismatch();
       return elicitationResult(response.action);
     },
-  }),
-};
+  };
+}
 
 export const isCodexInteraction = ({ method }: CodexServerRequest): boolean => Object.hasOwn(readers, method);
 

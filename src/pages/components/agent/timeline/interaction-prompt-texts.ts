@@ -1,6 +1,7 @@
 /** What the prompt above the composer says of a request. */
 import type { InteractionRequest, InteractionRequestOf } from '#shared-types/local-cli-chat/codecs.ts';
 import type { Translate } from '#pages/messages/locale.ts';
+import { visibleText } from './visible-text.ts';
 
 export interface PromptDetail {
   /** Words, with "{value}" where the command stands. */
@@ -12,6 +13,10 @@ export interface InteractionPromptTexts {
   readonly header: string;
   readonly title: string;
   readonly details: readonly PromptDetail[];
+  /** What is going to happen to files. */
+  readonly diff?: string;
+  /** With what a tool is called. */
+  readonly input?: string;
   readonly primary: string;
   readonly secondary: string;
 }
@@ -26,7 +31,12 @@ const headers = {
 export const interactionPromptTexts = (request: InteractionRequest, t: Translate): InteractionPromptTexts => ({
   header: t(headers[request.kind]),
   title: titleOf(request, t),
-  details: detailsOf(request, t),
+  details: detailsOf(request, t).map(({ text, command }) => ({
+    text: visibleText(text),
+    ...(command !== undefined && { command: visibleText(command) }),
+  })),
+  ...('diff' in request && request.diff && { diff: visibleText(request.diff) }),
+  ...('input' in request && request.input && { input: visibleText(request.input) }),
   ...buttonsOf(request, t),
 });
 

@@ -1,4 +1,5 @@
 /** The one reading of a turn that all views share: what of it is shown, and as what. */
+import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import { cutGraphemes } from '#app-shared/base/text.ts';
 import type {
@@ -207,14 +208,11 @@ function withEarlier(change: FileChange, earlier?: TurnFileChange): TurnFileChan
   return { change, added: added + (earlier?.added ?? 0), removed: removed + (earlier?.removed ?? 0) };
 }
 
+/** Edits may be told without the lines that git puts before them. */
 export function countUnifiedDiffLines(diff = ''): { added: number; removed: number } {
-  const count = { added: 0, removed: 0 };
-  for (const line of diff.split('\n')) {
-    if (line.startsWith('+++ ') || line.startsWith('--- ')) continue;
-    if (line.startsWith('+')) count.added++;
-    else if (line.startsWith('-')) count.removed++;
-  }
-  return count;
+  const lines = diffLinesOf(/^@@/m.test(diff) ? diff : `@@\n${diff.replace(/^--- .*\n\+\+\+ .*\n/, '')}`);
+  const count = (wanted: string): number => lines.filter(({ kind }) => kind === wanted).length;
+  return { added: count('added'), removed: count('removed') };
 }
 
 /** Without the files that the list of changed files tells already. */

@@ -8,8 +8,9 @@ import {
   type PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
-import { isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
+import { claudeToolPath, isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
 import { present } from '../../native-values.ts';
+import { claudeProposedDiff, toolInputText } from '../proposed-changes.ts';
 
 const requestCodec = defineCodec(interactionRequest);
 
@@ -103,9 +104,14 @@ function permissionRequest(interactionId: string, toolName: string, request: Jso
     case 'command_execution':
       return { ...common, subject, command: textIn(input.command), workingDirectory: textIn(input.cwd) };
     case 'file_change':
-      return { ...common, subject, targetPath: textIn(input.file_path) ?? textIn(input.path) };
+      return {
+        ...common,
+        subject,
+        targetPath: claudeToolPath(input),
+        diff: claudeProposedDiff(input),
+      };
     default:
-      return { ...common, subject, toolName };
+      return { ...common, subject, toolName, input: toolInputText(input) };
   }
 }
 
