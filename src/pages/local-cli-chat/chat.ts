@@ -31,6 +31,8 @@ import { isTurnOf, tellsOf } from './timeline.ts';
 import { userMessagesOf, userTextOf } from './turn-content.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
+const FIRST_END_PAUSE_MS = 500;
+const LONGEST_END_PAUSE_MS = 60_000;
 const inputDeliveryFailed = errorResult('input_delivery_failed').error;
 
 export function createAccountChat(ports: ChatPorts) {
@@ -158,7 +160,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         if (message.outcome === 'doubtful') void lookFor(message);
       }
       if (lists.hasFailed()) void lists.reload();
-      if (!permissions.defaultPermissionMode.value) void permissions.load();
+      // Another client may have changed it, and no event tells that.
+      void permissions.load();
       if (selections.executionSelectionOptions.value.status === 'error') {
         void selections.loadExecutionSelectionOptions();
       }
@@ -313,7 +316,13 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   }
 
   function endUnreachable(): void {
-    for (const session of conversations.leaveTemporary()) void operations.endTemporarySession(session);
+    for (const session of conversations.leaveTemporary()) void endTemporary(session);
+  }
+
+  /** Right after its first message the host does not know the session yet. */
+  async function endTemporary(session: SessionRef, pause = FIRST_END_PAUSE_MS): Promise<void> {
+    const { ok } = await operations.endTemporarySession(session);
+    if (!ok && pause <= LONGEST_END_PAUSE_MS) ports.clock.after(pause, () => void endTemporary(session, pause * 2));
   }
 
   function forget(session: SessionRef): void {

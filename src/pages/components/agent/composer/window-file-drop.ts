@@ -1,5 +1,7 @@
 /** Files that are dropped anywhere on the window go to whoever has asked for them last. */
 import { computed, onScopeDispose, readonly, shallowRef, type Ref } from 'vue';
+import { translate } from '#pages/messages/locale.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 type Handler = (files: File[]) => void;
 
@@ -41,7 +43,10 @@ function listen(): AbortController {
   on('dragleave', ({ relatedTarget }) => void (isDragging.value = relatedTarget !== null));
   on('drop', ({ dataTransfer }) => {
     isDragging.value = false;
-    const files = [...dataTransfer!.files];
+    const entries = [...dataTransfer!.items].filter(({ kind }) => kind === 'file');
+    const isFolder = entries.map((entry) => entry.webkitGetAsEntry()?.isDirectory === true);
+    const files = [...dataTransfer!.files].filter((_, place) => !isFolder[place]);
+    if (isFolder.includes(true)) uiToast.warn(translate('localCliChat.folderNotAttached'));
     if (files.length > 0) handlers.value.at(-1)?.(files);
   });
   return controller;

@@ -182,10 +182,11 @@ export function createWorkspaceSidebarModel() {
 
   // ---- Folding and paging ----
 
-  async function toggleProject({ key, selector, isExpanded }: SidebarProjectGroup): Promise<void> {
+  async function toggleProject({ key, selector, isExpanded, isArchived }: SidebarProjectGroup): Promise<void> {
     if (isExpanded) return expansion.collapse(key);
     expansion.expand(key);
-    await chat.selectSessionGroup(selector);
+    // Nobody begins a chat among the archived ones.
+    await (isArchived ? chat.loadSessions(selector) : chat.selectSessionGroup(selector));
   }
 
   const toggleRecent = (): void => (expanded.value.has(RECENT) ? expansion.collapse(RECENT) : expansion.expand(RECENT));

@@ -36,11 +36,15 @@ export type OperationSummaryKind =
   | (typeof plainKinds)[keyof typeof plainKinds]
   | 'skill';
 
+/** Of what the agent wanted to do and has not done. */
+export type Undone = 'waiting' | 'denied';
+
 interface OperationSummary {
   summaryKind: OperationSummaryKind;
   count: number;
   /** Only while it is one. */
   displayName?: string;
+  undone?: Undone;
 }
 
 export interface OperationGroup extends OperationSummary {
@@ -52,19 +56,44 @@ export interface OperationGroup extends OperationSummary {
 export type TurnOperationGroup =
   OperationGroup | { readonly kind: 'item'; readonly key: string; readonly item: UnifiedContentItem };
 
-export function groupTurnOperations(items: readonly UnifiedContentItem[]): TurnOperationGroup[] {
+/** `isStopped`: what the turn was cut off in was not denied. */
+export function groupTurnOperations(items: readonly UnifiedContentItem[], isStopped = false): TurnOperationGroup[] {
   const groups: TurnOperationGroup[] = [];
+  const waiting = itemAwaitingPermission(items);
   for (const item of items) {
+    if (
+      item.type === 'interaction_request' &&
+      (waiting || item.status !== 'running') &&
+      item.request.kind !== 'question'
+    ) {
+      continue;
+    }
+    const undone = item === waiting ? 'waiting' : item.status === 'cancelled' && !isStopped ? 'denied' : undefined;
     const summary = operationSummaryOf(item);
     const last = groups.at(-1);
     if (!summary) groups.push({ kind: 'item', key: `item:${item.itemId}`, item });
-    else if (last?.kind === 'operations' && last.summaryKind === summary.summaryKind) {
+    else if (last?.kind === 'operations' && last.summaryKind === summary.summaryKind && last.undone === undone) {
       last.items.push(item);
       last.count += summary.count;
       delete last.displayName;
-    } else groups.push({ kind: 'operations', key: `operations:${item.itemId}`, ...summary, items: [item] });
+    } else {
+      const key = `operations:${item.itemId}`;
+      groups.push({ kind: 'operations', key, ...summary, ...(undone && { undone }), items: [item] });
+    }
   }
   return groups;
+}
+
+/** The agent asks for one thing at a time, right after it has named it. */
+function itemAwaitingPermission(items: readonly UnifiedContentItem[]): UnifiedContentItem | undefined {
+  const asked = items.findIndex(
+    (item) => item.type === 'interaction_request' && item.status === 'running' && item.request.kind === 'permission',
+  );
+  const isAskedFor = (item: UnifiedContentItem): boolean => item.status === 'running' && !!operationSummaryOf(item);
+  const request = items[asked];
+  const command = request?.type === 'interaction_request' && 'command' in request.request && request.request.command;
+  const before = items.slice(0, Math.max(asked, 0)).filter(isAskedFor);
+  return before.find((item) => item.type === 'command_execution' && item.command === command) ?? before.at(-1);
 }
 
 function operationSummaryOf(item: UnifiedContentItem): OperationSummary | undefined {
@@ -91,7 +120,11 @@ function operationSummaryOf(item: UnifiedContentItem): OperationSummary | undefi
   }
 }
 
-export function operationGroupSummaryText({ summaryKind, count, displayName }: OperationSummary, t: Translate): string {
+export function operationGroupSummaryText(
+  { summaryKind, count, displayName, undone }: OperationSummary,
+  t: Translate,
+): string {
+  if (undone) return t(`localCliChat.undoneOperation.${undone}`);
   const number = count === 1 ? 'One' : 'Many';
   const named = count === 1 && displayName ? 'Named' : '';
   return t(`localCliChat.operationGroupSummary.${summaryKind}${number}${named}`, { count, name: displayName });

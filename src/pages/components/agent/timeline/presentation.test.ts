@@ -178,6 +178,24 @@ describe('what an agent does', () => {
     ]);
   });
 
+  test('counts only what was done', () => {
+    const running = { ...command(), status: 'running' as const };
+    const request = { interactionId: 'r', kind: 'permission' as const, subject: 'command_execution' as const };
+    const asking = (status: 'running' | 'completed'): UnifiedContentItem => ({
+      ...common(),
+      type: 'interaction_request',
+      status,
+      request: { ...request, scopes: ['once'] },
+    });
+    const denied = { ...command(), status: 'cancelled' as const };
+    const groups = groupTurnOperations([command(), command(), denied, asking('completed'), running, asking('running')]);
+    expect(groups.map((group) => group.kind === 'operations' && operationGroupSummaryText(group, translate))).toEqual([
+      'Ran 2 commands',
+      'Denied',
+      'Waiting for permission',
+    ]);
+  });
+
   test.each([
     [{ durationMs: 65_400 }, 'Ran in 1m 5s'],
     [{ durationMs: 999.6 }, 'Ran in 1000ms'],

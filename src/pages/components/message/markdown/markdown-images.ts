@@ -1,4 +1,5 @@
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
+import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import { isWebAddress } from '#pages/kit/links.ts';
 import { decoded, withoutHiddenCharacters, withoutSlashBeforeDrive } from './markdown-links.ts';
 
@@ -13,6 +14,7 @@ const imageDataUrl = /^data:image\/[a-z\d.+-]+(?:;[^,]*)?,/i;
 export function resolveMarkdownImageSource(
   source: string,
   resources: readonly ResourceDescriptor[],
+  workingDirectory?: string,
 ): MarkdownImageSource {
   const text = withoutHiddenCharacters(source.trim());
   if (!text) return { kind: 'unavailable' };
@@ -21,7 +23,21 @@ export function resolveMarkdownImageSource(
   const reference = fileReferenceOf(text);
   const matches = resources.filter((resource) => isShowable(resource) && isMeantBy(reference, resource));
   const [resource] = matches;
-  return resource && matches.length === 1 ? { kind: 'resource', resource } : { kind: 'unavailable' };
+  if (resource && matches.length === 1) return { kind: 'resource', resource };
+  const own = matches.length === 0 && pictureIn(workingDirectory, reference);
+  return own ? { kind: 'resource', resource: own } : { kind: 'unavailable' };
+}
+
+const pictureName = /\.(?:avif|bmp|gif|jpe?g|png|webp)$/i;
+
+/** Agents show what they have just drawn, and lies where they work. */
+function pictureIn(workingDirectory: string | undefined, reference: string): ResourceDescriptor | undefined {
+  if (!workingDirectory || !pictureName.test(reference)) return undefined;
+  const rules = pathRules(pathStyleOf(workingDirectory));
+  const localPath = rules.isAbsolute(reference) ? reference : rules.join(workingDirectory, reference);
+  if (!rules.contains(workingDirectory, localPath)) return undefined;
+  const name = reference.split(/[\\/]/).at(-1)!;
+  return { resourceId: localPath, kind: 'image', name, localPath, preview: 'image', availability: 'available' };
 }
 
 const isShowable = ({ kind, preview, availability, localPath }: ResourceDescriptor): boolean =>

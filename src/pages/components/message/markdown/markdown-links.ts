@@ -53,20 +53,23 @@ function anchorFragmentOfHref(href: string): string | undefined {
 
 function sandboxPathOfHref(href: string): string | undefined {
   const [, path] = /^sandbox:(\/.*)$/is.exec(href) ?? [];
-  return path === undefined ? undefined : withoutSlashBeforeDrive(decoded(path));
+  return path === undefined ? undefined : withoutSlashBeforeDrive(pathOf(path));
 }
 
 function localPathOfHref(href: string): string | undefined {
   const target = href.replace(locationSuffix, '');
   if (!/^(?:\/|[a-z]:[\\/]|file:\/\/)/i.test(target)) return undefined;
   const path = /^file:/i.test(target) ? pathOfFileUrl(target) : target;
-  return withoutSlashBeforeDrive(path === undefined ? undefined : decoded(path)) || undefined;
+  return withoutSlashBeforeDrive(path === undefined ? undefined : pathOf(path)) || undefined;
 }
 
 function pathOfFileUrl(target: string): string | undefined {
   const url = URL.parse(target);
   return url ? `${url.host && `//${url.host}`}${url.pathname}` : undefined;
 }
+
+/** Agents write names such as "50%.txt" as they are. */
+const pathOf = (text: string): string => decoded(text) ?? text;
 
 /** Nothing for a text that no percent encoding gives. */
 export function decoded(text: string): string | undefined {

@@ -24,6 +24,7 @@ import type { PathLocationRequest } from './markdown-links.ts';
 /** What the blocks of one message need of it. The same object for as long as the message is shown. */
 export interface MarkdownSurroundings {
   readonly resources: readonly ResourceDescriptor[];
+  readonly workingDirectory?: string;
   readonly locate: (request: PathLocationRequest) => void;
   readonly rendered: () => void;
 }
@@ -140,7 +141,7 @@ export function renderMarkdownBlock(block: MarkdownBlock, key: string, surroundi
     }
     case 'image': {
       const { src, alt, title } = block;
-      const source = resolveMarkdownImageSource(src, surroundings.resources);
+      const source = resolveMarkdownImageSource(src, surroundings.resources, surroundings.workingDirectory);
       const shown = { direct: 'src', resource: 'resource', unavailable: undefined } as const;
       return h(LocalCliMarkdownImage, { key, alt, title, ...(shown[source.kind] && source) });
     }

@@ -10,6 +10,7 @@ it.each([
   ['sandbox:/C:/out/a%20b.md', { kind: 'sandbox', path: 'C:/out/a b.md' }],
   ['/src/a.ts#L12C3', { kind: 'local', path: '/src/a.ts' }],
   ['C:\\src\\a.ts:40', { kind: 'local', path: 'C:\\src\\a.ts' }],
+  ['/out/50%.txt:3', { kind: 'local', path: '/out/50%.txt' }],
   ['file:///src/a%20b.ts', { kind: 'local', path: '/src/a b.ts' }],
   ['file://server/share/a', { kind: 'local', path: '//server/share/a' }],
   ['https://a.b/c', { kind: 'web', href: 'https://a.b/c', faviconUrl: 'https://a.b/favicon.ico' }],

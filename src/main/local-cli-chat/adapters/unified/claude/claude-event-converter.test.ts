@@ -214,7 +214,7 @@ step: Second step (pending)`,
   user: run: rm -rf build
     say: I was not allowed.
   agent: I run a command.
-  runs: rm -rf build (failed)
+  runs: rm -rf build (cancelled)
   asks: command_execution
   agent: I was not allowed.`,
   ],

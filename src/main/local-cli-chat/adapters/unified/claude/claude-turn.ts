@@ -361,7 +361,7 @@ const claudeMessageBlocks = ({ content }: JsonObject): JsonObject[] =>
   isText(content) ? [{ type: 'text', text: content }] : listIn(content).filter(isObject);
 
 /** The user has stopped the tool, or refused to let it run. */
-const wasRejected = /^The user doesn't want to proceed with this tool use\./;
+const wasRejected = /^(?:The user doesn't want to proceed with this tool use\.|Permission denied by the user$)/;
 
 export function claudeToolResultStatus({ isError, content }: ClaudeToolResult): Exclude<ItemStatus, 'running'> {
   if (!isError) return 'completed';

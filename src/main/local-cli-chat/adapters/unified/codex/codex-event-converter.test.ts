@@ -135,7 +135,7 @@ turn (completed)
   user: tool: register_product {"path":"/x"}
     say: ok
   tool: varlune_products/register_product /x = registered /x
-  asks: Allow the varlune_products MCP server to run tool "register_product"?
+  asks: tool
   agent: ok`,
   ],
   [
