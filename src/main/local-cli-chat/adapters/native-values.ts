@@ -1,4 +1,5 @@
 import { cutGraphemes } from '#app-shared/base/text.ts';
+import type { JsonObject } from '../../kit/json.ts';
 
 export const finiteIn = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
@@ -27,3 +28,7 @@ function millisecondsIn(value: unknown): number {
 
 /** The title that an agent gives a session, as lists show it. Empty when there is nothing to show. */
 export const normalizeSessionTitle = (title: string): string => cutGraphemes(title.replace(/\s+/g, ' ').trim(), 255);
+
+/** With what a tool is going to be called. */
+export const toolInputText = (input: JsonObject): string | undefined =>
+  Object.keys(input).length > 0 ? JSON.stringify(input, null, 2) : undefined;

@@ -1,5 +1,5 @@
 export type { ChoiceOption } from './choice.ts';
-export { isTopmostModal, useModal, type Modal } from './modal.ts';
+export { isTopmostModal, setDiscardQuestion, useModal, type Modal } from './modal.ts';
 export type { PopupAnchor, PopupPlacement } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
 export { installFocusRing } from './focus-ring.ts';

@@ -1,4 +1,5 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
+import { openerBelowPopups } from './popup-stack.ts';
 
 export interface Modal {
   readonly open: Ref<boolean>;
@@ -28,6 +29,9 @@ function levelOf({ dialog }: Modal): number {
 /** Keeps the keyboard inside an open dialog and gives the focus back to where it came from. */
 export function useModal(modal: Modal): void {
   let opener: Element | null = null;
+  /** What the user has written into since the dialog opened. */
+  const written = new Set<EventTarget | null>();
+  const noteInput = ({ target }: Event): void => void written.add(target);
 
   watch(
     modal.open,
@@ -40,9 +44,10 @@ export function useModal(modal: Modal): void {
   onBeforeUnmount(leave);
 
   async function enter(): Promise<void> {
-    opener = document.activeElement;
+    opener = openerBelowPopups(document.activeElement);
     openModals.push(modal);
     document.addEventListener('keydown', handleKey);
+    document.addEventListener('input', noteInput);
     await nextTick();
     const dialog = modal.dialog.value;
     if (dialog && uppermost() === modal) (modal.firstFocus?.(dialog) ?? dialog).focus({ preventScroll: true });
@@ -53,10 +58,17 @@ export function useModal(modal: Modal): void {
     if (index < 0) return;
     openModals.splice(index, 1);
     document.removeEventListener('keydown', handleKey);
+    document.removeEventListener('input', noteInput);
+    written.clear();
     const focused = document.activeElement;
     const keepsFocus = focused !== document.body && !modal.dialog.value?.contains(focused);
     if (!keepsFocus && opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
     opener = null;
+  }
+
+  async function escape(dialog: HTMLElement): Promise<void> {
+    const fields = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
+    if (!isFilled(fields.filter((field) => written.has(field))) || (await mayDiscard())) modal.escape();
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -64,11 +76,24 @@ export function useModal(modal: Modal): void {
     if (!dialog || event.defaultPrevented || !isTopmostModal(modal)) return;
     if (event.key === 'Escape' && !event.isComposing) {
       event.preventDefault();
-      modal.escape();
+      void escape(dialog);
     } else if (event.key === 'Tab') {
       keepTabInside(dialog, event);
     }
   }
+}
+
+/** One field is soon written again; a form, or a text of several lines, is not. */
+function isFilled(fields: readonly (HTMLInputElement | HTMLTextAreaElement)[]): boolean {
+  const texts = fields.filter(({ type, value }) => /^(?:text|url|email|password|textarea)$/.test(type) && value.trim());
+  return texts.length > 1 || texts.some(({ type }) => type === 'textarea');
+}
+
+let mayDiscard = async (): Promise<boolean> => true;
+
+/** How the user is asked before Escape throws away what he has filled in. */
+export function setDiscardQuestion(ask: () => Promise<boolean>): void {
+  mayDiscard = ask;
 }
 
 const focusable =

@@ -5,6 +5,8 @@
 export interface OpenPopup {
   readonly element: HTMLElement;
   readonly anchor: Element | undefined;
+  /** Gets the focus back. */
+  readonly opener?: Element;
   close(): void;
 }
 
@@ -30,6 +32,12 @@ export function addPopup(popup: OpenPopup): () => boolean {
     }
     return heldFocus;
   };
+}
+
+/** For what a popup opens and outlives: its own way back leads past the popup. */
+export function openerBelowPopups(element: Element | null): Element | null {
+  const holder = openPopups.findLast((popup) => popup.element.contains(element));
+  return holder?.opener ? openerBelowPopups(holder.opener) : element;
 }
 
 /** Closes what lies above the popup that holds `target`, except what `target` itself has opened. */

@@ -5,7 +5,7 @@ import type {
   PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
 import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
-import { toolInputText } from '../unified/proposed-changes.ts';
+import { toolInputText } from '../native-values.ts';
 import type { CodexRequestId, CodexServerRequest } from './json-rpc-connection.ts';
 
 /** Something that Codex asks the user in the middle of its work. */

@@ -23,10 +23,6 @@ export function codexProposedDiff({ changes }: JsonObject): string | undefined {
   return joined(parts);
 }
 
-/** With what a tool is going to be called. */
-export const toolInputText = (input: JsonObject): string | undefined =>
-  Object.keys(input).length > 0 ? JSON.stringify(input, null, 2) : undefined;
-
 const joined = (parts: readonly string[]): string | undefined =>
   parts.filter((part) => part !== '').join('\n') || undefined;
 

@@ -9,8 +9,8 @@ import {
 } from '#shared-types/local-cli-chat/messages.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
 import { claudeToolPath, isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
-import { present } from '../../native-values.ts';
-import { claudeProposedDiff, toolInputText } from '../proposed-changes.ts';
+import { present, toolInputText } from '../../native-values.ts';
+import { claudeProposedDiff } from '../proposed-changes.ts';
 
 const requestCodec = defineCodec(interactionRequest);
 
