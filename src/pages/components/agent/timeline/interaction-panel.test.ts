@@ -112,3 +112,13 @@ test('it speaks the language of the page, and takes one answer at a time', async
   expect(panel.findAll('button:disabled')).toHaveLength(3);
   setLocale('en');
 });
+
+test('nothing of a command is hidden, and a change is shown before it is allowed', () => {
+  const permission = { ...common, kind: 'permission' as const, scopes: ['once' as const] };
+  const command = open({ ...permission, subject: 'command_execution', command: 'ls # \u202Eyadot\u202C\nrm x' });
+  expect(command.panel.get('code').element.textContent).toBe('ls # \\u{202e}yadot\\u{202c}\nrm x');
+  const change = open({ ...permission, subject: 'file_change', targetPath: 'a.ts', diff: '@@ a.ts\n-one\n+two' });
+  expect(change.panel.get('.ui-diff').text()).toMatch(/-one.*\+two/s);
+  const tool = open({ ...permission, subject: 'tool', toolName: 'Fetch', input: '{"url":"http://a"}' });
+  expect(tool.panel.get('pre').text()).toBe('{"url":"http://a"}');
+});
