@@ -36,6 +36,7 @@ export async function benchRemoteAccess(report: Report): Promise<void> {
   report(`an event on its way to a browser, of ${LATE_MS} ms`, (await millisecondsOnTheWay()) / LATE_MS, 1);
   const pause = Math.min(await longestPause(), await longestPause(), await longestPause());
   report(`the longest pause while a history of 16 MB leaves, of ${LONGEST_PAUSE_MS} ms`, pause / LONGEST_PAUSE_MS, 1);
+  costOfCommands(600);
   const [short, long] = [costOfCommands(60), costOfCommands(600)];
   report('bytes for a command in a turn of 600, beside one in a turn of 60', long.bytes / short.bytes, 1.1);
   report('its time', long.ms / short.ms, 3);
@@ -86,7 +87,7 @@ async function millisecondsOnTheWay(): Promise<number> {
 
 async function longestPause(): Promise<number> {
   const text = 'See /home/ann/app/src/x.ts, https://a.b/c/d and 1/2 (or /etc/passwd). '.repeat(50);
-  const turns = Array.from({ length: 400 }, (_, number): UnifiedTurn => {
+  const turns = Array.from({ length: 500 }, (_, number): UnifiedTurn => {
     const items = Array.from({ length: 10 }, (_item, index): UnifiedContentItem => ({
       itemId: `${index}`,
       turnId: `${number}`,
