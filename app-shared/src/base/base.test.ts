@@ -142,6 +142,17 @@ describe('text', () => {
     ['x-api-key: a b', 'x-api-key: [REDACTED]'],
     ['see secretive', 'see [REDACTED]ive'],
     ['monkey: 1, keyboard-2', 'monkey: 1, keyboard-2'],
+    [`git clone with ghp_${'a1B2'.repeat(9)}.`, 'git clone with [REDACTED].'],
+    ['AKIAIOSFODNN7EXAMPLE', '[REDACTED]'],
+    ['AWS_SECRET_ACCESS_KEY = wJalr/K7MDENG+bPx', 'AWS_SECRET_ACCESS_KEY = [REDACTED]'],
+    [`${'eyJhbGciOiJIUzI1NiJ9'}.${'eyJzdWIiOiIxMjM0NTY3'}.dozj-gN_x next`, '[REDACTED] next'],
+    [`xox${'b'}-1234567890-abcdef`, '[REDACTED]'],
+    ['DB_PASSWORD=hunter2&x=1', 'DB_PASSWORD=[REDACTED]&x=1'],
+    ['{"password":"two words","x":1}', '{"password":[REDACTED],"x":1}'],
+    ['postgres://u:p@ss@host/db', 'postgres://u:[REDACTED]@host/db'],
+    ['-----BEGIN RSA PRIVATE KEY-----\nMII=\n-----END RSA PRIVATE KEY-----\n.', '[REDACTED]\n.'],
+    ['token: string; token = await next(); token === it', 'token: string; token = await next(); token === it'],
+    ['http://localhost:8080/@vite/client', 'http://localhost:8080/@vite/client'],
   ])('%s', (text, expected) => expect(redactCredentialText(text, ['secret', ''])).toBe(expected));
 });
 
