@@ -164,6 +164,20 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
   expect((await read(session)).turns.map(outline)[2]).toMatch(/Compacted \| error \| three$/);
 });
 
+test('a message with a line separator is one like any other, and the first names the chat', async () => {
+  const session = sessionWith('7');
+  const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
+  const pasted = stored
+    .replaceAll(resumed.nativeSessionId, session.nativeSessionId)
+    .replaceAll('say: before', 'say:\u2028before\u2029.');
+  const latest = JSON.stringify({ type: 'last-prompt', lastPrompt: 'say: after', sessionId: session.nativeSessionId });
+  await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), `${pasted}${latest}\n`);
+  await history.index.reload();
+  const { title, turns } = await read(session);
+  expect(turns.map(outline)[0]).toBe('completed human | say:\u2028before\u2029. | before');
+  expect(title).toBe('say: before .');
+});
+
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {
   vi.stubEnv('CLAUDE_CONFIG_DIR', home);
   const source = new ClaudeSdkMessageSource();

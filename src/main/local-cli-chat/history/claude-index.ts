@@ -80,7 +80,8 @@ async function claudeSessionTitle(
 ): Promise<string> {
   const chosen = normalizeSessionTitle(trimmedTextIn(customTitle));
   if (chosen) return chosen;
-  for (const text of [summary, firstPrompt].map(trimmedTextIn)) {
+  // Without a summary Claude Code gives the latest message for one.
+  for (const text of [firstPrompt, summary].map(trimmedTextIn)) {
     const skillId = managedSkillCommandId(text);
     const skillName = skillId && (await loadSkillName?.(skillId).catch(() => undefined));
     const title = normalizeSessionTitle(

@@ -29,12 +29,12 @@ export class ClaudeSdkMessageSource {
     return this.#store.call('listSessions');
   }
 
-  async getSessionMessages(sessionId: string, dir?: string): Promise<JsonObject[]> {
-    return (await this.getSessionHistoryMessages(sessionId, dir)).presentationMessages;
+  async getSessionMessages(sessionId: string): Promise<JsonObject[]> {
+    return (await this.getSessionHistoryMessages(sessionId)).presentationMessages;
   }
 
-  async getSessionHistoryMessages(sessionId: string, dir?: string): Promise<ClaudeHistoryMessages> {
-    const [summary, ...records] = await this.#store.call('readSession', sessionId, dir || undefined);
+  async getSessionHistoryMessages(sessionId: string): Promise<ClaudeHistoryMessages> {
+    const [summary, ...records] = await this.#store.call('readSession', sessionId);
     const { presentation, activity, contextUsage } = summary as SessionSummary;
     const messagesAt = (places: number[]): JsonObject[] => places.map((place) => objectIn(records[place]));
     return { presentationMessages: messagesAt(presentation), activityMessages: messagesAt(activity), contextUsage };

@@ -4,15 +4,11 @@ import {
   forkSession,
   getSessionMessages,
   getSubagentMessages,
-  importSessionToStore,
   listSessions,
   listSubagents,
   renameSession,
-  type SessionKey,
-  type SessionStore,
   type SessionStoreEntry,
 } from '@anthropic-ai/claude-agent-sdk';
-import { errorMessage } from '../../kit/errors.ts';
 import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
 import { removeClaudeSessionLeftovers } from '../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
@@ -24,6 +20,7 @@ import {
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin } from './claude-transcript.ts';
+import { readClaudeTranscript } from './claude-transcript-file.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
 /** Every operation answers a list, which travels in pieces. */
@@ -31,8 +28,8 @@ export const claudeSessionStore = {
   listSessions: () => listSessions({ includeProgrammatic: true }),
 
   /** First what is known of the whole, then the records that the conversation and the view of tasks consist of. */
-  async readSession(sessionId: string, dir?: string): Promise<unknown[]> {
-    const { presentationMessages, transcript } = await materializeSessionMessages(sessionId, dir);
+  async readSession(sessionId: string): Promise<unknown[]> {
+    const { presentationMessages, transcript } = await materializeSessionMessages(sessionId);
     const activityMessages = buildActivityMessages(presentationMessages, transcript);
     const records = [...new Set([...presentationMessages, ...activityMessages])];
     records.forEach(dropFileCopies);
@@ -79,28 +76,16 @@ function dropFileCopies(record: unknown): void {
 
 async function materializeSessionMessages(
   sessionId: string,
-  dir?: string,
 ): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript }> {
-  const stored: SessionStoreEntry[] = [];
-  await importTranscript(sessionId, transcriptCapture(sessionId, stored), dir);
-  const entries = withoutGaps(stored.filter(isObject).map(withScheduledOrigin)) as SessionStoreEntry[];
-  const sessionStore = transcriptCapture(sessionId, entries);
+  const stored = await readClaudeTranscript(sessionId);
+  if (!stored) throw new NativeSessionHistoryPendingError();
+  const entries = withoutGaps(stored.map(withScheduledOrigin));
   const transcript = new ClaudeTranscript(entries);
-  const visible = await getSessionMessages(sessionId, { dir, includeSystemMessages: true, sessionStore });
+  const sessionStore = { append: async () => {}, load: async () => entries as SessionStoreEntry[] };
+  const visible = await getSessionMessages(sessionId, { includeSystemMessages: true, sessionStore });
   const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcript), transcript);
   const merged = mergeTranscriptUsage(rebuilt, transcript);
   return { presentationMessages: annotateClaudeHistoryTiming(merged, transcript), transcript };
-}
-
-async function importTranscript(sessionId: string, store: SessionStore, dir?: string): Promise<void> {
-  try {
-    await importSessionToStore(sessionId, store, { dir, includeSubagents: false });
-  } catch (cause) {
-    if (errorMessage(cause) !== `Session ${sessionId} not found`) throw cause;
-    // A session that has moved on to another folder still lies where it began.
-    if (dir) return importTranscript(sessionId, store);
-    throw new NativeSessionHistoryPendingError(undefined, { cause });
-  }
 }
 
 /** When the way back is broken, what Claude Code itself shows is better than nothing. */
@@ -111,17 +96,6 @@ function acrossCompactions(visible: unknown[], transcript: ClaudeTranscript): un
   } catch {
     return visible;
   }
-}
-
-/** Holds the main transcript of one session while it is read. */
-function transcriptCapture(sessionId: string, entries: SessionStoreEntry[]): SessionStore {
-  const isWanted = (key: SessionKey): boolean => key.sessionId === sessionId && key.subpath === undefined;
-  return {
-    append: async (key, added) => {
-      if (isWanted(key)) for (const entry of added) entries.push(entry);
-    },
-    load: async (key) => (isWanted(key) ? entries : null),
-  };
 }
 
 /** Adds what only the transcript knows about a message. */

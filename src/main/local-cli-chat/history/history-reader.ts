@@ -103,7 +103,7 @@ export class HistoryReader {
     const { nativeSessionId } = session;
     const { workingDirectory } = entry;
     try {
-      const parentMessages = await claudeMessages.getSessionMessages(nativeSessionId, workingDirectory);
+      const parentMessages = await claudeMessages.getSessionMessages(nativeSessionId);
       const skillNames = await this.#skillNamesIn(parentMessages);
       const activity = await this.#projectActivity(nativeSessionId, parentMessages, skillNames);
       const toolUseId = activity.getNativeToolUseId(activityId);
@@ -159,7 +159,7 @@ export class HistoryReader {
   ): Promise<TurnsView> {
     const { nativeSessionId } = entry.session;
     const { presentationMessages, activityMessages, contextUsage } =
-      await this.#options.claudeMessages.getSessionHistoryMessages(nativeSessionId, entry.workingDirectory);
+      await this.#options.claudeMessages.getSessionHistoryMessages(nativeSessionId);
     const skillNames = await this.#skillNamesIn(presentationMessages);
     const options: ClaudeHistoryOptions = {
       ...resolvers,

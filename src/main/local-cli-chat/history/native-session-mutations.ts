@@ -49,7 +49,7 @@ export class NativeSessionMutations {
   async fork(entry: SessionIndexEntry, turnId: string): Promise<SessionRef> {
     const { claude } = this.#options;
     const { nativeSessionId } = entry.session;
-    const messages = await claude.getSessionMessages(nativeSessionId, entry.workingDirectory);
+    const messages = await claude.getSessionMessages(nativeSessionId);
     const { forkBoundaries } = await buildClaudeHistoryTurns(entry, 'full', messages);
     const boundary = forkBoundaries.get(turnId);
     if (!boundary) throw new ForkBoundaryMissingError();

@@ -4,7 +4,7 @@ import type { JsonObject } from '../../kit/json.ts';
 
 /** Claude Code's own store of sessions. */
 export interface ClaudeSessionStore {
-  getSessionMessages(nativeSessionId: string, workingDirectory: string): Promise<JsonObject[]>;
+  getSessionMessages(nativeSessionId: string): Promise<JsonObject[]>;
   renameSession(nativeSessionId: string, name: string): Promise<void>;
 }
 

@@ -86,10 +86,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const { request, options, activity, session } = this.#parts;
     if (request.operation !== 'resume') return;
     try {
-      const messages = await options.claudeSessions.getSessionMessages(
-        session.nativeSessionId,
-        request.workingDirectory,
-      );
+      const messages = await options.claudeSessions.getSessionMessages(session.nativeSessionId);
       this.initialContextUsage = contextUsageFromHistory(messages);
       for (const message of messages) activity.replay(classifyClaudeEvent(message), message);
     } catch {
@@ -216,6 +213,8 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   async mutateSession(mutation: Parameters<NativeRuntimeHandle['mutateSession']>[0]): Promise<void> {
     if (mutation.method !== 'rename') throw new Error('unsupported_claude_session_mutation');
     await this.#parts.options.claudeSessions.renameSession(this.session.nativeSessionId, mutation.name);
+    // It writes its own titles again and again, and the newest counts.
+    await this.#claude.rename(mutation.name).catch(() => {});
   }
 
   // ---- Skills, plugins and MCP servers ----

@@ -351,6 +351,15 @@ export class ClaudeSession {
     return boundedWait(settled, ANSWER_MS, { clock: this.#clock }).catch(() => result('wait_timed_out'));
   }
 
+  /** By the user. */
+  async rename(title: string): Promise<void> {
+    await this.#request({
+      subtype: 'rename_session',
+      payload: { title, source: 'host' },
+      ...confirmation('rename_session'),
+    });
+  }
+
   discardNativeTitleGeneration(generationId: string): void {
     for (const [requestId, generation] of this.#titles) {
       if (generation === generationId) this.#connection.abandon(requestId);

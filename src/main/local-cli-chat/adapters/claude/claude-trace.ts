@@ -44,6 +44,7 @@ const requestProjections: Record<string, (request: JsonObject) => JsonObject> = 
     environmentKeys: sortedKeys(objectIn(settings).env),
   }),
   generate_session_title: () => ({ persist: true }),
+  rename_session: () => ({}),
   get_settings: () => ({}),
   stop_task: () => ({}),
   mcp_status: () => ({}),

@@ -1,0 +1,42 @@
+/** The file that Claude Code writes a session to. Its own reader also ends a line where a text holds U+2028. */
+import { createReadStream } from 'node:fs';
+import { readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isObject, type JsonObject } from '../../kit/json.ts';
+import { readLines } from '../../kit/lines.ts';
+
+/** Without the lines that are damaged; nothing when the session has no file yet. */
+export async function readClaudeTranscript(sessionId: string): Promise<JsonObject[] | undefined> {
+  const path = await findTranscript(sessionId);
+  if (!path) return undefined;
+  const records: JsonObject[] = [];
+  const stream = createReadStream(path, { highWaterMark: 1024 * 1024 });
+  await new Promise<void>((resolve, reject) => {
+    stream.on('error', reject);
+    readLines(stream, { onLine: (line) => take(line, records), maximumBytes: Infinity, onEnd: resolve });
+  });
+  return records;
+}
+
+function take(line: string, records: JsonObject[]): void {
+  try {
+    const record: unknown = JSON.parse(line);
+    if (isObject(record)) records.push(record);
+  } catch {}
+}
+
+/** A session stays where it began, also when it has moved on to another folder. Of copies the newest counts. */
+async function findTranscript(sessionId: string): Promise<string | undefined> {
+  if (!/^[\da-f-]{36}$/i.test(sessionId)) return undefined;
+  const projects = join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+  const folders = await readdir(projects).catch(() => []);
+  const found = await Promise.all(
+    folders.map(async (folder) => {
+      const path = join(projects, folder, `${sessionId}.jsonl`);
+      const { size, mtimeMs } = await stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
+      return size > 0 ? [{ path, mtimeMs }] : [];
+    }),
+  );
+  return found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs)[0]?.path;
+}
