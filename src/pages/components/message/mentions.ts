@@ -1,0 +1,49 @@
+const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`);
+const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
+
+/** Whom a text names with "@". The longest name counts where one begins with another. */
+export function mentionPattern(names: readonly string[]): RegExp | undefined {
+  const wanted = [...new Set(names)].filter(Boolean).toSorted((a, b) => b.length - a.length);
+  return wanted.length > 0 ? new RegExp(`@(?:${wanted.map(literally).join('|')})`, 'gu') : undefined;
+}
+
+export interface TextPart {
+  readonly text: string;
+  readonly isMention: boolean;
+}
+
+export function partsByMention(text: string, names: readonly string[]): TextPart[] {
+  const pattern = mentionPattern(names);
+  const parts: TextPart[] = [];
+  let end = 0;
+  for (const { index, 0: mention } of pattern ? text.matchAll(pattern) : []) {
+    if (index > end) parts.push({ text: text.slice(end, index), isMention: false });
+    parts.push({ text: mention, isMention: true });
+    end = index + mention.length;
+  }
+  if (end < text.length) parts.push({ text: text.slice(end), isMention: false });
+  return parts;
+}
+
+const entities: Readonly<Record<string, string>> = { '&amp;': '&', '&lt;': '<', '&gt;': '>', '&quot;': '"' };
+
+/** In the HTML that was made from a message: its words only, neither addresses nor code. */
+export function markMentions(html: string, names: readonly string[]): string {
+  if (!html.includes('@') || names.length === 0) return html;
+  let inside = 0;
+  return html.replace(/<[^>]*>|[^<]+/g, (piece) => {
+    const [, end, tag] = /^<(\/?)(a|code|pre)\b/.exec(piece) ?? [];
+    if (tag) inside += end ? -1 : 1;
+    if (piece.startsWith('<') || inside > 0 || !piece.includes('@')) return piece;
+    const words = piece.replace(/&(?:amp|lt|gt|quot);/g, (entity) => entities[entity]!);
+    return partsByMention(words, names)
+      .map(({ text, isMention }) =>
+        isMention ? `<span class="mention ui-mention">${escapeHtml(text)}</span>` : escapeHtml(text),
+      )
+      .join('');
+  });
+}
+
+/** Whether the text still names somebody; what goes on behind the name is another one. */
+export const isMentioned = (text: string, name: string): boolean =>
+  new RegExp(String.raw`@${literally(name)}(?![\p{L}\p{N}_-])`, 'u').test(text);
