@@ -12,6 +12,7 @@ export function useAgents() {
   const workspaceId = computed<string | undefined>(() => undefined);
   return {
     agents,
+    agentWith: (agentId: string) => agents.value.find(({ id }) => id === agentId),
     workspaceId,
     toolsOf: (_agentId: string): RuntimeTools | undefined => undefined,
     areToolsLoading: (_agentId: string): boolean => false,

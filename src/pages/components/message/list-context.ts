@@ -21,6 +21,7 @@ export interface MessageListContext {
   openThread(threadRootId: string): void;
   showAgent(agentId: string): void;
   showReadStatus(messageId: string): void;
+  retryAttachment(attachmentId: string): void;
 }
 
 const key: InjectionKey<MessageListContext> = Symbol('messageList');
