@@ -103,7 +103,10 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
       const { result } = channels.syncAuthenticationState;
       const answer = await ask('syncAuthenticationState', result, { ...synced, state });
       const refused = !answer.ok && answer.error.code === 'authentication_required';
-      if ((state.state === 'unauthenticated' || refused) && signIn === synced) signIn = undefined;
+      if ((state.state === 'unauthenticated' || refused) && signIn === synced) {
+        signIn = undefined;
+        repeatedItems.forget();
+      }
       return answer;
     },
 

@@ -1,6 +1,6 @@
 import type { UnifiedEvent } from './events.ts';
 import { sessionHostKey } from './session.ts';
-import type { RuntimeSnapshot } from './snapshots.ts';
+import type { ProcessState, RuntimeSnapshot } from './snapshots.ts';
 import type { UnifiedContentItem, UnifiedTurn } from './turns.ts';
 
 type Items = readonly UnifiedContentItem[];
@@ -62,7 +62,9 @@ export class RepeatedItems {
       return { ...turn, items: carried };
     };
     const { currentTurn, subagentTurns } = snapshot;
-    this.#last.set(key, next);
+    // Hardly anything comes of a session whose agent has ended, and it may have been deleted.
+    if (hasEnded[snapshot.processState]) this.#last.delete(key);
+    else this.#last.set(key, next);
     return {
       ...snapshot,
       ...(currentTurn && { currentTurn: changed(currentTurn) }),
@@ -72,6 +74,8 @@ export class RepeatedItems {
     };
   }
 }
+
+const hasEnded: Partial<Record<ProcessState, true>> = { sleeping: true, stopped: true };
 
 function changedPlaces(items: Items, last: Items): number[] {
   const places: number[] = [];

@@ -10,6 +10,7 @@ import { channelOf } from '#shared-types/catalogue.ts';
 import { LocalCliOperationError, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import { localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import type { ProcessState } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { createHostChannel } from '../../preload/channel.ts';
 import { createLocalCliChatBridge } from '../../preload/local-cli-chat-bridge.ts';
@@ -272,8 +273,9 @@ test('a running turn is told whole, but an item crosses the line only when it is
     text,
   }));
   const [one, two, three] = items as [UnifiedContentItem, UnifiedContentItem, UnifiedContentItem];
+  let processState: ProcessState = 'running';
   const tell = (...items: UnifiedContentItem[]) => {
-    const event = snapshotChange(items);
+    const event = snapshotChange(items, processState);
     expect(host.publish('event', event)).toBe(true);
     expect(heard.at(-1)).toEqual(event);
     return ['one', 'two', 'three'].filter((text) => push.mock.lastCall![0].includes(`"text":"${text}"`));
@@ -284,13 +286,17 @@ test('a running turn is told whole, but an item crosses the line only when it is
   expect(tell(one, two, three)).toEqual(['three']);
   expect(tell(one, { ...two, status: 'failed' }, three)).toEqual(['two']);
   expect(tell(one)).toEqual([]);
+  processState = 'sleeping';
+  expect([tell(one), tell(one)]).toEqual([[], ['one']]);
+  processState = 'running';
+  expect([tell(one), tell(one)]).toEqual([['one'], []]);
   documentEnd.emit({ windowId: 1, reason: 'replaced' });
   await settled();
   await listen();
   expect(tell(one)).toEqual(['one']);
 });
 
-const snapshotChange = (items: UnifiedContentItem[]): UnifiedEvent => ({
+const snapshotChange = (items: UnifiedContentItem[], processState: ProcessState): UnifiedEvent => ({
   schemaVersion: 1,
   revision: 1,
   sequence: 1,
@@ -301,7 +307,7 @@ const snapshotChange = (items: UnifiedContentItem[]): UnifiedEvent => ({
     session: SESSION,
     runtimeInstanceId: 'r1',
     persistenceMode: 'persistent',
-    processState: 'running',
+    processState,
     executionState: 'running',
     presentationState: 'running',
     queueState: 'running',

@@ -196,6 +196,7 @@ export class LocalCliChatHost {
 
   #closeAuthenticatedSideEffects(closed: RendererAuthorization): Promise<void> {
     this.#accountBinding.end(closed);
+    this.#repeatedItems.forget();
     const steps = [
       () => this.#leases.revoke(closed.windowId),
       () => this.#services?.clearPendingForWindow(closed),

@@ -21,7 +21,7 @@ import type { SessionNotifications } from '../notifications/index.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
 import { deriveProductResources } from '../resources/index.ts';
 
-export interface ChatOperationsOptions extends Interaction, Pick<SessionMutationsOptions, 'selections'> {
+export interface ChatOperationsOptions extends Interaction, Pick<SessionMutationsOptions, 'selections' | 'resources'> {
   history: History;
   projects: ProjectCoordinator;
   notifications: SessionNotifications;
@@ -40,6 +40,7 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
       manualTitleFence: titles,
       deletionRuntime: interaction,
       selections,
+      resources: options.resources,
     }),
   );
   const isTemporary = temporarySessions.isTemporary.bind(temporarySessions);

@@ -202,7 +202,7 @@ test('a fork ends with the answer of its turn, and a deleted session is gone', a
   expect(copy).toMatchObject({ title: 'The fork', forkedFrom: tools });
   expect(copy.turns.map(outline)).toEqual(turns.slice(0, 2).map(outline));
 
-  await native.delete(forked);
+  expect(await native.delete(forked)).toHaveLength(1);
   const gone = await history.operations.listMessages({ session: forked, itemsView: 'full' });
   expect(gone).toMatchObject({ ok: false, error: { code: 'native_history_pending', retryable: true } });
 });

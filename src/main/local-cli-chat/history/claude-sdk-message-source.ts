@@ -53,8 +53,9 @@ export class ClaudeSdkMessageSource {
     await this.#store.call('rename', sessionId, title);
   }
 
-  async deleteSession(sessionId: string): Promise<void> {
-    await this.#store.call('delete', sessionId);
+  /** Answers the digests of the pictures that were in it. */
+  async deleteSession(sessionId: string): Promise<string[]> {
+    return (await this.#store.call('delete', sessionId)).filter(isText);
   }
 
   /** The id of the new session, which holds everything up to this message. */

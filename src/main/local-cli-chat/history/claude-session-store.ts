@@ -9,9 +9,11 @@ import {
   renameSession,
   type SessionStoreEntry,
 } from '@anthropic-ai/claude-agent-sdk';
+import { sha256Base64Url } from '../../kit/hash.ts';
 import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
 import { removeClaudeSessionLeftovers } from '../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
+import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import {
   buildActivityMessages,
   hasCompactionBoundary,
@@ -55,9 +57,12 @@ export const claudeSessionStore = {
     return [await renameSession(sessionId, title)];
   },
 
-  async delete(sessionId: string): Promise<void[]> {
+  /** Answers the digests of the pictures that were in it. */
+  async delete(sessionId: string): Promise<string[]> {
+    const pictures = await findPictures(sessionId).catch(() => []);
     await deleteSession(sessionId);
-    return [await removeClaudeSessionLeftovers(sessionId)];
+    await removeClaudeSessionLeftovers(sessionId);
+    return pictures;
   },
 
   async fork(sessionId: string, upToMessageId: string, dir?: string): Promise<string[]> {
@@ -66,6 +71,13 @@ export const claudeSessionStore = {
 };
 
 export type ClaudeSessionStore = typeof claudeSessionStore;
+
+async function findPictures(sessionId: string): Promise<string[]> {
+  const agentIds = await listSubagents(sessionId);
+  const subagents = await Promise.all(agentIds.map((agentId) => getSubagentMessages(sessionId, agentId)));
+  const records = [(await readClaudeTranscript(sessionId)) ?? [], ...subagents].flat();
+  return [...new Set(extractInlineMedia(records).map(({ data }) => sha256Base64Url(data)))];
+}
 
 /** Claude Code stores whole files beside the results of its tools. Nobody asks for them, so they stay here. */
 function dropFileCopies(record: unknown): void {

@@ -70,14 +70,16 @@ export interface SessionMutationsOptions extends Pick<
   /** The model that each session works with. */
   selections: {
     inheritSessionSelection(caller: RendererAuthorization, source: SessionRef, target: SessionRef): Promise<void>;
+    forgetSessionSelection(caller: RendererAuthorization, session: SessionRef): Promise<void>;
   };
+  resources: { forgetSession(session: SessionRef, pictureDigests: readonly string[]): Promise<void> };
 }
 
 /** For the changes to stored sessions, in which the running ones have a part. */
 export function createSessionMutations(
   { account, remoteCaller, publishIndex }: Chat,
   { index, ownership, archiveMetadata, claudeSessions, codexThreads }: History,
-  { selections, ...sessions }: SessionMutationsOptions,
+  { selections, resources, ...sessions }: SessionMutationsOptions,
 ): SessionMutationService {
   return new SessionMutationService({
     ...sessions,
@@ -87,6 +89,14 @@ export function createSessionMutations(
         if (authorization?.accountId !== accountId) throw new Error('authentication_required');
         await selections.inheritSessionSelection(authorization, source, target);
       },
+    },
+    async forget(accountId, session, pictureDigests) {
+      const authorization = account.context();
+      await Promise.allSettled([
+        ownership.forget(accountId, session),
+        authorization?.accountId === accountId && selections.forgetSessionSelection(authorization, session),
+        resources.forgetSession(session, pictureDigests),
+      ]);
     },
     native: new NativeSessionMutations({ claude: claudeSessions, codex: codexThreads, remoteCaller }),
     index,

@@ -20,7 +20,7 @@ function setUp() {
     native: {
       rename: vi.fn(async () => {}),
       fork: vi.fn(async () => forked),
-      delete: vi.fn(async () => {}),
+      delete: vi.fn(async () => ['digest']),
       setCodexArchived: vi.fn(async () => {}),
     },
     index: {
@@ -42,6 +42,7 @@ function setUp() {
     },
     claudeArchive: { setArchived: vi.fn(async () => {}) },
     ownership: { upsert: vi.fn(async () => ({ version: 3, revision: 1, sessions: [] }) as const) },
+    forget: vi.fn(async () => {}),
     onIndexInvalidated: vi.fn(),
   };
   const setSnapshot = (next: Partial<RuntimeSnapshot>): void =>
@@ -89,6 +90,7 @@ describe('a deletion', () => {
     ]);
     expect(both).toMatchObject([done, failure('session_busy')]);
     expect(it.native.delete).toHaveBeenCalledTimes(1);
+    expect(it.forget).toHaveBeenCalledExactlyOnceWith('me', session, ['digest']);
     expect(it.deletionRuntime.commitSessionDeletion).toHaveBeenCalledTimes(1);
     expect(it.release).not.toHaveBeenCalled();
     reload.reject(new Error('out of reach'));

@@ -31,6 +31,8 @@ export interface SessionMutationOptions {
   deletionRuntime?: Pick<SessionExecution, 'prepareSessionDeletion' | 'commitSessionDeletion'>;
   claudeArchive: Pick<ClaudeArchiveMetadataStore, 'setArchived'>;
   ownership?: Pick<SessionOwnershipStore, 'upsert'>;
+  /** Forgets what else is on record of a session that was deleted. */
+  forget?: (accountId: string, session: SessionRef, pictureDigests: readonly string[]) => Promise<unknown>;
   /** The new session goes on with the model of the old one. */
   forkModelSelection?: { inherit(accountId: string, source: SessionRef, forked: SessionRef): Promise<void> };
   onIndexInvalidated?: (indexRevision: string) => void;
@@ -137,7 +139,7 @@ export class SessionMutationService {
   }
 
   async #delete(session: SessionRef, accountId: string | undefined): Promise<VoidResult> {
-    const { native, index, deletionRuntime, remoteCaller } = this.#options;
+    const { native, index, deletionRuntime, forget, remoteCaller } = this.#options;
     let release: (() => void) | undefined;
     try {
       remoteCaller.check();
@@ -145,9 +147,10 @@ export class SessionMutationService {
       if (preparation?.status === 'stop_failed') return errorResult('native_operation_failed', undefined, 'process');
       if (preparation?.status === 'busy' || (!preparation && this.#isBusy(session))) return errorResult('session_busy');
       release = preparation?.release;
-      await native.delete(session);
+      const pictureDigests = await native.delete(session);
       deletionRuntime?.commitSessionDeletion(session);
       if (accountId) index.forgetAcceptedSessionProjection(accountId, session);
+      if (accountId) await forget?.(accountId, session, pictureDigests);
     } catch (failure) {
       release?.();
       return mutationErrorResult(failure);

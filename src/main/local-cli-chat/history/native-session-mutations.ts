@@ -32,11 +32,13 @@ export class NativeSessionMutations {
     else await codex.setThreadName(nativeSessionId, name);
   }
 
-  async delete({ vendorType, nativeSessionId }: SessionRef): Promise<void> {
+  /** Answers the digests of the pictures that only the session itself held. */
+  async delete({ vendorType, nativeSessionId }: SessionRef): Promise<string[]> {
     const { claude, codex } = this.#options;
     this.#commit();
-    if (vendorType === 'claude_code') await claude.deleteSession(nativeSessionId);
-    else await codex.deleteThread(nativeSessionId);
+    if (vendorType === 'claude_code') return claude.deleteSession(nativeSessionId);
+    await codex.deleteThread(nativeSessionId);
+    return [];
   }
 
   async setCodexArchived({ nativeSessionId }: SessionRef, archived: boolean): Promise<void> {

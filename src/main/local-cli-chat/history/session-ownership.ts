@@ -196,6 +196,11 @@ export class SessionOwnershipStore {
     });
   }
 
+  /** The session was deleted. */
+  forget(accountId: string, deleted: SessionRef): Promise<SessionOwnershipDocument> {
+    return this.#change(accountId, (sessions) => sessions.filter((owned) => owned !== find(sessions, deleted)));
+  }
+
   #change(
     accountId: string,
     change: (sessions: SessionOwnershipRecord[]) => SessionOwnershipRecord[],

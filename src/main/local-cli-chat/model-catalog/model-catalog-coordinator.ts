@@ -222,6 +222,14 @@ export class ModelCatalogCoordinator {
     if (selection) await this.recordCommittedSelection(caller, target, selection);
   }
 
+  async forgetSessionSelection(caller: CatalogCaller, session: SessionRef): Promise<void> {
+    const selection = await this.findSessionSelection(caller.accountId, session);
+    if (!selection) return;
+    await this.#change(caller, (draft) => {
+      draft.sessionSelections = draft.sessionSelections.filter(({ sessionKey }) => sessionKey !== selection.sessionKey);
+    });
+  }
+
   async findNewSessionSelection(accountId: string): Promise<StoredChoice | undefined> {
     return (await this.#repository.read(accountId)).newSessionSelection;
   }

@@ -21,7 +21,7 @@ export interface Resources {
   /** For what agents say and no request asks for: it belongs to the page that is signed in. */
   readonly ofPage: {
     resolveResource: ResolveResource;
-    resolveInlineMedia: ResolveInlineMedia;
+    createInlineMediaResolver(session: SessionRef): ResolveInlineMedia;
     materialize: ReturnType<LocalResourceRegistry['createInlineMediaMaterializer']>;
   };
   /** For what stored sessions name. */
@@ -51,7 +51,8 @@ export async function startResources({ desktop, account }: Chat, serveOther: Ser
     registry,
     ofPage: {
       resolveResource: (path, kind) => ofOwner((owner) => registry.createOutputResolver(owner)(path, kind)),
-      resolveInlineMedia: (media) => ofOwner((owner) => registry.createInlineMediaResolver(owner)(media)),
+      createInlineMediaResolver: (session) => (media) =>
+        ofOwner((owner) => registry.createInlineMediaResolver(owner, session)(media)),
       materialize: (media) => ofOwner((owner) => registry.createInlineMediaMaterializer(owner)(media)),
     },
     ofSessions: {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { mkdir } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { existsSync } from 'node:fs';
+import { mkdir, readFile } from 'node:fs/promises';
+import { basename, join, resolve } from 'node:path';
 import {
   errorResult,
   type FailedResult,
@@ -30,7 +30,7 @@ import {
   type StateReason,
   stateReason,
 } from './resource-files.ts';
-import { inlineMediaFileName } from './resource-names.ts';
+import { inlineMediaFileName, isImageType, mimeTypeOfPath } from './resource-names.ts';
 import { type RemoteOwner, type ResourceOwner, resourceOwnerKey } from '../authentication/resource-owner.ts';
 import {
   asImage,
@@ -46,7 +46,7 @@ import { isWithinLimits } from './staged-files.ts';
 import {
   copyStagedFile,
   type FileToRegister,
-  newPrivateFile,
+  keepPicture,
   privateFolder,
   removeFolders,
   storeSentFile,
@@ -135,7 +135,8 @@ export class LocalResourceRegistry {
     try {
       const records: LocalResourceRecord[] = [];
       for (const { source, resourceId } of batch) {
-        const { path, name, ownedStorageDirectory } = await store(source, this.#directoryOf(owner, resourceId));
+        const stored = await store(source, this.#directoryOf(owner, resourceId));
+        const { path, name, fileName, ownedStorageDirectory } = await this.#withPictureKept(stored);
         const found = await inspectLocalFile(path);
         const includeDisplayPath = ownedStorageDirectory === undefined;
         records.push({
@@ -145,8 +146,9 @@ export class LocalResourceRegistry {
           ownerSession: session,
           selectedPath: path,
           pathKind: 'file',
+          fileName,
           remoteFingerprint: found.fingerprint,
-          descriptor: buildResourceDescriptor(resourceId, path, found, { includeDisplayPath, name }),
+          descriptor: buildResourceDescriptor(resourceId, path, found, { includeDisplayPath, name: name ?? fileName }),
           ownedStorageDirectory,
         });
       }
@@ -157,6 +159,18 @@ export class LocalResourceRegistry {
       await removeFolders(batch.map(({ resourceId }) => this.#directoryOf(owner, resourceId)));
       return registrationFailure(failure);
     }
+  }
+
+  /** A picture is kept by its content: the session's history brings it along again. */
+  async #withPictureKept(stored: FileToRegister): Promise<FileToRegister> {
+    const { path, ownedStorageDirectory } = stored;
+    if (!ownedStorageDirectory || !isImageType(mimeTypeOfPath(path))) return stored;
+    const data = await readFile(path);
+    const folder = this.#pictureFolder(sha256Base64Url(data));
+    const fileName = basename(path);
+    const kept = keepPicture(folder, fileName, data);
+    await removeFolders([ownedStorageDirectory]);
+    return { ...stored, path: kept, fileName, ownedStorageDirectory: folder };
   }
 
   async resolveForInput(request: InputRequest): Promise<ResultEnvelope<ResolvedInputResource[]>> {
@@ -284,9 +298,13 @@ export class LocalResourceRegistry {
   }
 
   #knownMedia(owner: ResourceOwner, session: SessionRef | undefined, digest: string): LocalResourceRecord | undefined {
-    const known = this.#table.find(owner, session, digest);
+    const find = (place: SessionRef | undefined): LocalResourceRecord | undefined => {
+      const record = this.#table.find(owner, place, digest);
+      return record && existsSync(record.selectedPath) ? record : undefined;
+    };
+    const known = find(session);
     if (known || !session) return known;
-    const free = this.#table.find(owner, undefined, digest);
+    const free = find(undefined);
     if (!free) return undefined;
     this.#table.remove(free);
     free.ownerSession = session;
@@ -301,17 +319,16 @@ export class LocalResourceRegistry {
     { data, mimeType, name }: InlineMediaRequest,
   ): LocalResourceRecord | undefined {
     const resourceId = randomUUID();
-    const ownedStorageDirectory = this.#directoryOf(owner, resourceId);
+    const ownedStorageDirectory = this.#pictureFolder(digest);
     const fileName = inlineMediaFileName(name, mimeType);
-    const selectedPath = join(ownedStorageDirectory, fileName);
     try {
-      mkdirSync(ownedStorageDirectory, privateFolder);
-      writeFileSync(selectedPath, data, newPrivateFile);
+      const selectedPath = keepPicture(ownedStorageDirectory, fileName, data);
       const record: LocalResourceRecord = {
         resourceId,
         owner,
         ownerSession,
         selectedPath,
+        fileName,
         pathKind: 'file',
         mimeTypeOverride: mimeType,
         remoteFingerprint: inspectLocalPathSync(selectedPath).fingerprint,
@@ -321,7 +338,6 @@ export class LocalResourceRegistry {
       this.#table.add(record, [digest]);
       return record;
     } catch {
-      void removeFolders([ownedStorageDirectory]);
       return undefined;
     }
   }
@@ -399,6 +415,19 @@ export class LocalResourceRegistry {
     return this.#revoke(({ ownerDraftId }) => ownerDraftId === draftId);
   }
 
+  /** For a session that was deleted. Whoever else has one of its pictures gets it back with his history. */
+  async forgetSession(session: SessionRef, pictureDigests: readonly string[]): Promise<void> {
+    const folders = new Set(pictureDigests.map((digest) => this.#pictureFolder(digest)));
+    for (const record of this.#table.values()) {
+      const { ownerDraftId, ownerSession, ownedStorageDirectory = '' } = record;
+      const isOfSession = ownerSession && isSameSession(ownerSession, session);
+      if (isOfSession || (!ownerDraftId && !ownerSession && folders.has(ownedStorageDirectory))) {
+        this.#table.remove(record);
+      }
+    }
+    await this.#removeUnused([...folders]);
+  }
+
   /** For a session that leaves nothing behind. */
   revokeSession(session: SessionRef): Promise<boolean> {
     return this.#revoke(({ ownerSession }) => ownerSession !== undefined && isSameSession(ownerSession, session));
@@ -414,11 +443,21 @@ export class LocalResourceRegistry {
     const removals = records.map(async (record) => {
       const { ownerDraftId, ownerSession, ownedStorageDirectory } = record;
       if (!ownedStorageDirectory || !(ownerDraftId ?? ownerSession)) return true;
-      const isGone = await removeFolders([ownedStorageDirectory]);
+      const isGone = await this.#removeUnused([ownedStorageDirectory]);
       if (!isGone) this.#table.add(record);
       return isGone;
     });
     return (await Promise.all(removals)).every(Boolean);
+  }
+
+  /** Several messages may hold the same picture. */
+  #removeUnused(folders: readonly string[]): Promise<boolean> {
+    const inUse = new Set(this.#table.values().map(({ ownedStorageDirectory }) => ownedStorageDirectory));
+    return removeFolders(folders.filter((folder) => !inUse.has(folder)));
+  }
+
+  #pictureFolder(digest: string): string {
+    return join(this.#storageDirectory, 'pictures', digest);
   }
 
   #directoryOf(owner: ResourceOwner, resourceId: string): string {

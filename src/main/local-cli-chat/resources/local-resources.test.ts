@@ -18,7 +18,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import { localMediaPath } from '#shared-types/local-cli-chat/local-resources.ts';
-import { sha256Hex } from '../../kit/hash.ts';
+import { sha256Base64Url, sha256Hex } from '../../kit/hash.ts';
 import { serveLocalMedia } from './local-media.ts';
 import { LocalResourceRegistry } from './local-resource-registry.ts';
 import { ResourceActions } from './resource-actions.ts';
@@ -216,7 +216,28 @@ describe('files that the host names', () => {
       live.descriptor.resourceId,
     );
     expect(readBack({ ...media, data: Buffer.alloc(0) })).toBeUndefined();
-    expect(await storedCopies()).toBe(2);
+    expect(await storedCopies()).toBe(1);
+  });
+
+  test('a picture is kept once for all messages and starts, and goes with the last session that shows it', async () => {
+    const data = Buffer.from('png');
+    const media = { data, mimeType: 'image/png', name: 'input-image-1', identity: 'x' };
+    const files = [sent('cat.png', data)];
+    const [cat] = dataOf(await resources.registerInputFiles({ files }, WINDOW, session));
+    const laterStart = new LocalResourceRegistry({ storageDirectory: copies });
+    const names = [session, otherSession].map(
+      (each) => laterStart.createInlineMediaResolver(WINDOW, each)(media)?.name,
+    );
+    expect([cat!.resource.name, ...names]).toEqual(['cat.png', 'input-image-1.png', 'input-image-1.png']);
+    expect(await storedCopies()).toBe(1);
+
+    const digests = [sha256Base64Url(data)];
+    await laterStart.forgetSession(session, digests);
+    expect(await storedCopies()).toBe(1);
+    await laterStart.forgetSession(otherSession, digests);
+    expect(await storedCopies()).toBe(0);
+    const again = resources.createInlineMediaResolver(WINDOW, session)(media);
+    expect(await resources.use(WINDOW, again!.resourceId)).toMatchObject({ sizeBytes: 3 });
   });
 
   test('a window gets handles of its own for what a paired browser has sent', async () => {

@@ -44,11 +44,12 @@ export function describe(
     resourceId,
     selectedPath,
     mimeTypeOverride,
-  }: Pick<LocalResourceRecord, 'resourceId' | 'selectedPath' | 'mimeTypeOverride'>,
+    fileName,
+  }: Pick<LocalResourceRecord, 'resourceId' | 'selectedPath' | 'mimeTypeOverride' | 'fileName'>,
   found: PathSighting,
   includeDisplayPath?: boolean,
 ): ResourceDescriptor {
-  const descriptor = buildResourceDescriptor(resourceId, selectedPath, found, { includeDisplayPath });
+  const descriptor = buildResourceDescriptor(resourceId, selectedPath, found, { includeDisplayPath, name: fileName });
   return mimeTypeOverride === undefined ? descriptor : asImage(descriptor, mimeTypeOverride);
 }
 

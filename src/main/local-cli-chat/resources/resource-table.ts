@@ -11,6 +11,8 @@ export interface LocalResourceRecord extends RegisteredPath {
   ownerSession?: SessionRef;
   /** The draft that became `ownerSession`. */
   boundDraftId?: string;
+  /** Where an equal picture was there before under another name. */
+  readonly fileName?: string;
   /** What a paired browser may read has to be the file of that time. */
   remoteFingerprint?: string;
   /** Replaced as a whole, never changed. */

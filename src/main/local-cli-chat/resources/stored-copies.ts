@@ -1,3 +1,4 @@
+import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
@@ -8,6 +9,8 @@ import { copyVerifiedFile, type StagedInputFile } from './verified-copy.ts';
 export interface FileToRegister {
   path: string;
   name?: string;
+  /** Its file name, where an equal picture was there before under another. */
+  fileName?: string;
   /** Set when the file is our own copy. */
   ownedStorageDirectory?: string;
 }
@@ -22,6 +25,15 @@ export async function storeSentFile(file: BridgeInputFile, ownedStorageDirectory
   await mkdir(ownedStorageDirectory, privateFolder);
   await writeFile(path, file.bytes, newPrivateFile);
   return { path, ownedStorageDirectory };
+}
+
+/** The folder of a picture holds it once, under the name that it came with first. Answers the path. */
+export function keepPicture(folder: string, name: string, data: Uint8Array): string {
+  mkdirSync(folder, privateFolder);
+  const [known] = readdirSync(folder);
+  const path = join(folder, known ?? name);
+  if (!known || statSync(path).size !== data.length) writeFileSync(path, data, { mode: 0o600 });
+  return path;
 }
 
 export async function removeFolders(folders: readonly string[]): Promise<boolean> {

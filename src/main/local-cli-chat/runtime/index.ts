@@ -13,7 +13,11 @@ import { bindPowerMonitor, RuntimeLifecycleManager } from './runtime-lifecycle-m
 
 export interface RuntimeOptions extends Pick<
   NativeLaunchOptions,
-  'resolvers' | 'resolveMcpServerDisplayName' | 'claudeSessions' | 'loadClaudeSkillDisplayNames'
+  | 'resolvers'
+  | 'createInlineMediaResolver'
+  | 'resolveMcpServerDisplayName'
+  | 'claudeSessions'
+  | 'loadClaudeSkillDisplayNames'
 > {
   credentialResolver: CredentialResolver;
   /** Where the programs lie that run beside the host. */

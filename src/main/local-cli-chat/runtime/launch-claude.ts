@@ -93,7 +93,8 @@ async function createReadings(
     const extra = { stage: 'configuration', vendorType: 'claude_code' } as const;
     throw launchFailure('process', 'managed_configuration_failed', extra);
   });
-  const resolvers = { ...options.resolvers, resolveClaudeSkillDisplayName };
+  const resolveInlineMedia = options.createInlineMediaResolver?.({ vendorType: 'claude_code', nativeSessionId });
+  const resolvers = { ...options.resolvers, resolveInlineMedia, resolveClaudeSkillDisplayName };
   const activity = new ClaudeSessionActivityProjector({ ...resolvers, nativeSessionId, live: true });
   const converter = new ClaudeEventConverter({
     ...resolvers,

@@ -98,7 +98,12 @@ async function openThread(
     sessionKey,
     session,
     rolloutPath: textIn(thread.path),
-    converter: new CodexEventConverter({ ...options.resolvers, threadId, workingDirectory }),
+    converter: new CodexEventConverter({
+      ...options.resolvers,
+      resolveInlineMedia: options.createInlineMediaResolver?.(session),
+      threadId,
+      workingDirectory,
+    }),
     mcpStartup: trackMcpServers(threadId, (record) => output.emit({ diagnosticId, operation, ...record })),
     appliedRouteEvidence,
   });

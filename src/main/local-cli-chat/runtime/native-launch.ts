@@ -1,6 +1,7 @@
 /** What a launch is given, by session execution for one process and by the composition for all. */
 import type { Clock } from '#app-shared/base/clock.ts';
 import { type ErrorCategory, LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ClaudePlugins } from '../adapters/claude/claude-plugins.ts';
 import type { CodexProcessManager } from '../adapters/codex/index.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
@@ -16,7 +17,8 @@ export interface NativeLaunchRequest extends RuntimeLaunchRequest, RuntimeCallba
 
 export interface NativeLaunchOptions {
   /** Where the host looks up the files, pictures and tools that the agents mention. */
-  resolvers?: Omit<ItemResolvers, 'resolveClaudeSkillDisplayName'>;
+  resolvers?: Omit<ItemResolvers, 'resolveClaudeSkillDisplayName' | 'resolveInlineMedia'>;
+  createInlineMediaResolver?: (session: SessionRef) => ItemResolvers['resolveInlineMedia'];
   diagnostics?: LocalCliDiagnostics;
   clock?: Clock;
 
