@@ -77,7 +77,7 @@ test('an agent works on a project, asks, and shows what it has done', async () =
 
   await workbench.question.getByText('echo hello > made.txt').waitFor();
   await workbench.question.getByRole('button', { name: 'Allow once' }).click();
-  await workbench.question.getByText('notes.txt').waitFor();
+  await workbench.question.getByText('notes.txt').first().waitFor();
   expect([fileInProject('made.txt'), fileInProject('notes.txt')]).toEqual(['hello\n', 'one\n']);
   await workbench.question.getByRole('button', { name: 'Allow once' }).click();
 
@@ -148,7 +148,7 @@ test('a stored session of Codex does all that too', async () => {
 
   await workbench.send('run: echo hello > codex.txt', 'plan', 'edit: notes.txt two => four', 'say: Codex is ready.');
   for (const asked of ['echo hello > codex.txt', 'notes.txt']) {
-    await workbench.question.getByText(asked).waitFor();
+    await workbench.question.getByText(asked).first().waitFor();
     await workbench.question.getByRole('button', { name: 'Allow once' }).click();
   }
   await workbench.waitForAnswer('Codex is ready.');
