@@ -243,8 +243,20 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     if (previous && next && !isOther && (!missed || after?.status === 'running')) dropCancelled(previous, next);
     if (hasEnded || (isOther && (missed || wasRunning))) histories.of(session).outdate();
     else return;
+    if (hasEnded && next) followTypedModel(next);
     if (isOnScreen(session)) void lookAtShown({ force: true });
     if (wasRunning) void reloadIndexViews();
+  }
+
+  /** The agent obeys "/model …" by itself: what is chosen here has to follow. */
+  function followTypedModel({ session, currentTurn, selection }: RuntimeSnapshot): void {
+    const text = currentTurn ? userMessagesOf(currentTurn).map(userTextOf).join('') : '';
+    const [, modelId] = /^\/model\s+(\S+)\s*$/.exec(text) ?? [];
+    if (!modelId || !selection || selection.modelId === modelId) return;
+    const { supplierId } = selection;
+    const supplier = selections.stateOf(session).suppliers.find((other) => other.supplierId === supplierId);
+    const isOffered = supplier?.compatibleModelIds.includes(modelId);
+    if (isOffered) void selections.changeExecutionSelection(session, { supplierId, modelId });
   }
 
   function findMessages({ session, currentTurn, queue }: RuntimeSnapshot): void {
