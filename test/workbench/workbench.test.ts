@@ -77,7 +77,7 @@ test('an agent works on a project, asks, and shows what it has done', async () =
 
   await workbench.question.getByText('echo hello > made.txt').waitFor();
   await workbench.question.getByRole('button', { name: 'Allow once' }).click();
-  await workbench.question.getByText('notes.txt').first().waitFor();
+  await workbench.question.getByText('+three').waitFor();
   expect([fileInProject('made.txt'), fileInProject('notes.txt')]).toEqual(['hello\n', 'one\n']);
   await workbench.question.getByRole('button', { name: 'Allow once' }).click();
 

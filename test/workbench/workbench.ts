@@ -42,6 +42,9 @@ export class Workbench {
   }
 
   async startNewChat(): Promise<void> {
+    // Files beside the conversation have folded the sidebar.
+    const expand = this.part('localCliChatView-expandSidebar');
+    if (await expand.isVisible()) await expand.click();
     await this.part('localCliWorkspaceSidebar-newChat').click();
     await this.part('localCliChatView-welcome').waitFor();
   }
