@@ -3,7 +3,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { parseDocument } from 'yaml';
 import type { ImportableSkillSource } from '#shared-types/skills.ts';
-import { treeLimits } from '../../kit/folder-tree.ts';
+import { checkTree, treeLimits } from '../../kit/folder-tree.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 import { isObject, type JsonObject } from '../../kit/json.ts';
 import { openWithoutLink, readBounded, realPathWithin } from '../../kit/safe-files.ts';
@@ -101,6 +101,8 @@ export async function findSkillCandidates(
       try {
         const manifest = await parseSkillManifest(join(rootPath, MANIFEST));
         if (!SAFE_NAME.test(manifest.name)) throw new SkillOperationError('skill_source_unavailable');
+        // It is installed alone: its links must not need what stands beside it.
+        await checkTree(rootPath);
         valid.push({ ...manifest, rootPath, safeDirectoryName: manifest.name, source });
       } catch (error) {
         const isTop = rootPath === (await realPathWithin(path, path));

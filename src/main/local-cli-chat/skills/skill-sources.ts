@@ -69,7 +69,7 @@ export async function extractSkillArchive(
   if (status.size > MOST_PACKAGE_BYTES) throw new SkillOperationError('skill_resource_limit_exceeded');
   await mkdir(folder);
   const sevenZip = kind === '7z' || kind === 'rar' ? await findSevenZip() : undefined;
-  await unpackArchive(archive, folder, kind, { sevenZip, signal });
+  await unpackArchive(archive, folder, kind, { allowLinks: true, sevenZip, signal });
 }
 
 async function findSevenZip(): Promise<string> {

@@ -140,6 +140,9 @@ describe('an import', () => {
     const host = await startGitHost(join(temporary, '../git'));
     onTestFinished(() => host.stop());
     for (const [name, value] of Object.entries(host.environment)) vi.stubEnv(name, value);
+    const agentFolder = join(temporary, '../git/ann/tools.git/.claude');
+    await mkdir(agentFolder, { recursive: true });
+    await symlink('../skills', join(agentFolder, 'skills'));
     host.publish('ann/tools', { 'skills/words/SKILL.md': skill('words'), 'skills/odd/SKILL.md': 'odd', 'a.txt': 'a' });
     const inspect = (repositoryUrl: string) => ask('inspectGitHubImport', { repositoryUrl });
     const whole = await inspect('https://github.com/ann/tools');
@@ -160,6 +163,24 @@ describe('an import', () => {
       { kind: 'github', displayName: 'ann/tools' },
     ]);
     expect(await readdir(temporary)).toEqual([]);
+  });
+
+  test('takes links along when they stay within the skill', async () => {
+    const { ask, commit } = await start();
+    const link = (path: string, target: string) => ({ path, mode: 0o120777, content: target });
+    const inspect = async (...links: ReturnType<typeof link>[]) => {
+      const entries = ['pdf', 'words'].map((name) => ({ path: `${name}/SKILL.md`, content: skill(name) }));
+      const folder = await write('own/a.zip', zipOf([...entries, ...links]));
+      return (await ask('inspectArchiveImport', { archivePath: join(folder, 'a.zip') }))!;
+    };
+    const review = await inspect(link('pdf/AGENTS.md', 'SKILL.md'), link('words/pdf.md', '../pdf/SKILL.md'));
+    expect(review.candidates.map(({ displayName, status }) => [displayName, status])).toEqual([
+      ['pdf', 'ready'],
+      ['words', 'failed'],
+    ]);
+    expect(await commit(review)).toMatchObject({ succeeded: 1, failures: [{ name: 'words', reason: 'invalid_skill' }] });
+    expect(await read('pdf/AGENTS.md')).toContain('name: pdf');
+    expect(await failing(inspect(link('pdf/out', '../../..')))).toBe('skill_source_unavailable');
   });
 
   test('of a recommendation, and a newer one that cannot be downloaded leaves the old one', async () => {
