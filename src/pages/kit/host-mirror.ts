@@ -1,6 +1,7 @@
 import { shallowRef } from 'vue';
 import {
   authenticationRequiredResult,
+  type FailedResult,
   type ResultEnvelope,
   type UnifiedError,
 } from '#shared-types/local-cli-chat/errors.ts';
@@ -16,6 +17,23 @@ export interface SignInOptions {
   readonly authenticationReady?: boolean;
 }
 
+/** Asks the host once it knows the sign-in. No answer for an account that has left, nor without a desktop. */
+export const questionsTo =
+  <Api>(bridge: () => HostBridge<Api>) =>
+  async <Answer>(
+    call: (api: Api) => Promise<Answer>,
+    { authenticationReady = false }: SignInOptions = {},
+  ): Promise<Answer | FailedResult | undefined> => {
+    const account = accountTicket();
+    const isSignedIn = authenticationReady || (await useAuthStore().ensureLocalCliAuthentication());
+    if (!account.isCurrent) return undefined;
+    if (!isSignedIn) return authenticationRequiredResult();
+    const { supported, api } = bridge();
+    if (!supported) return undefined;
+    const answer = await call(api);
+    return account.isCurrent ? answer : undefined;
+  };
+
 /** A state of the host's as a page store follows it: answers and news have one way in, and an older one changes nothing. */
 export function hostMirror<Api, Snapshot>(bridge: () => HostBridge<Api>, revisionOf: (snapshot: Snapshot) => number) {
   const snapshot = shallowRef<Snapshot | null>(null);
@@ -23,24 +41,13 @@ export function hostMirror<Api, Snapshot>(bridge: () => HostBridge<Api>, revisio
   const error = shallowRef<UnifiedError | null>(null);
   let unfollow: (() => void) | undefined;
 
-  /** The host's answer. Nothing after a failure, which stays in `error`, and nothing for an account that has left. */
-  async function ask<T>(
-    call: (api: Api) => Promise<ResultEnvelope<T>>,
-    { authenticationReady = false }: SignInOptions = {},
-  ): Promise<T | null> {
-    const account = accountTicket();
-    const isSignedIn = authenticationReady || (await useAuthStore().ensureLocalCliAuthentication());
-    if (!account.isCurrent) return null;
-    if (!isSignedIn) return fail(authenticationRequiredResult().error);
-    const { supported, api } = bridge();
-    if (!supported) return null;
-    const answer = await call(api);
-    if (!account.isCurrent) return null;
-    return answer.ok ? answer.data : fail(answer.error);
-  }
+  const question = questionsTo(bridge);
 
-  function fail(failure: UnifiedError): null {
-    error.value = failure;
+  /** The host's answer. Nothing after a failure, which stays in `error`, and nothing for an account that has left. */
+  async function ask<T>(call: (api: Api) => Promise<ResultEnvelope<T>>, options?: SignInOptions): Promise<T | null> {
+    const answer = await question(call, options);
+    if (answer?.ok) return answer.data;
+    if (answer) error.value = answer.error;
     return null;
   }
 

@@ -34,12 +34,23 @@ const localWorkbench: RouteRecordRaw[] = hasLocalCliChatBridge
             name: 'local-cli-plugins',
             component: () => import('#pages/views/plugins/LocalCliPluginView.vue'),
           },
+          {
+            path: '/local-cli-skills',
+            name: 'local-cli-skills',
+            component: () => import('#pages/views/skills/LocalCliSkillManagementView.vue'),
+            meta: { requiresAuth: true, localCliSkills: true },
+          },
         ],
       },
     ]
   : [
       { path: '/local-cli-chat', name: 'local-cli-chat-unsupported', component: localCliChatUnsupported },
       { path: '/local-cli-plugins', name: 'local-cli-plugins-unsupported', component: localCliChatUnsupported },
+      {
+        path: '/local-cli-skills',
+        name: 'local-cli-skills-unsupported',
+        component: () => import('#pages/views/skills/LocalCliSkillUnsupportedView.vue'),
+      },
     ];
 
 /** Each page brings its own `ui-main`, and whatever stands before it. */

@@ -19,7 +19,7 @@ const owned = (displayName: string, vendorType: 'claude_code' | 'codex' = 'claud
 });
 
 const part = (id: string) => document.querySelector<HTMLElement>(`[data-skin-id="${id}"]`);
-const cards = () => Array.from(document.querySelectorAll('article h3'), ({ textContent }) => textContent.trim());
+const cards = () => Array.from(document.querySelectorAll('article h2'), ({ textContent }) => textContent.trim());
 const shows = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text));
 const toasts = () => useUiFeedbackStore().toasts.map(({ message }) => message);
 
@@ -58,7 +58,7 @@ it('the details show tools only while connected, and close when their connector 
   await press('Open details: reddit');
   await shows('Connect to view and use 3 actions');
   expect([host.listTools.mock.calls, part('localCliPluginContent-tabs')]).toEqual([[], null]);
-  await vi.waitFor(() => expect(document.activeElement).toBe(part('connectorBuiltInDetail-back-button')));
+  await vi.waitFor(() => expect(document.activeElement).toBe(part('pluginDetailFrame-back-button')));
 
   host.setBuiltIn.mockResolvedValue(
     succeeded(snapshotOf(2, { builtIns: [builtIn('reddit', { status: 'connected' })] })),

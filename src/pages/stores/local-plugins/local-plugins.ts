@@ -1,0 +1,71 @@
+import { defineStore } from 'pinia';
+import { ref, shallowReactive, shallowRef } from 'vue';
+import { type LocalPluginState, localPluginErrorCodes } from '#shared-types/local-plugins.ts';
+import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { questionsTo, type SignInOptions } from '#pages/kit/host-mirror.ts';
+import { type MessageKey, translate } from '#pages/messages/locale.ts';
+import { getLocalPluginsBridge } from '#pages/platform/index.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+
+export type LocalPluginAction = 'install' | 'enable' | 'disable' | 'update' | 'uninstall';
+
+export const localPluginErrorKey = (code?: string): MessageKey =>
+  `localPlugins.errors.${localPluginErrorCodes.find((known) => known === code) ?? 'unknown'}`;
+
+/** The local plugins as the host knows them. A failed action is told wherever the user is. */
+export const useLocalPluginsStore = defineStore('local-plugins', () => {
+  const ask = questionsTo(getLocalPluginsBridge);
+  const states = shallowRef<readonly LocalPluginState[]>();
+  const hasListError = ref(false);
+  /** What this page waits for, by plugin. */
+  const pendingActions = shallowReactive(new Map<string, LocalPluginAction>());
+  /** Heard since the list was asked for: newer than what it will say. */
+  let news: LocalPluginState[] = [];
+  let unfollow: (() => void) | undefined;
+
+  function show(...next: readonly LocalPluginState[]): void {
+    states.value = [...new Map(next.map((state) => [state.pluginId, state])).values()];
+  }
+
+  function hear(state: LocalPluginState): void {
+    news.push(state);
+    show(...(states.value ?? []), state);
+  }
+
+  async function load(options?: SignInOptions): Promise<void> {
+    const ownNews: LocalPluginState[] = (news = []);
+    const answer = await ask((api) => {
+      unfollow ??= api.subscribe(hear);
+      return api.listStates();
+    }, options);
+    if (!answer || news !== ownNews) return;
+    hasListError.value = !answer.ok;
+    if (answer.ok) show(...answer.data, ...ownNews);
+  }
+
+  async function run(pluginId: string, action: LocalPluginAction): Promise<void> {
+    if (pendingActions.has(pluginId)) return;
+    const account = accountTicket();
+    pendingActions.set(pluginId, action);
+    const operation = { pluginId, operationId: crypto.randomUUID() };
+    const answer = await ask((api) =>
+      action === 'enable' || action === 'disable'
+        ? api.setEnabled({ ...operation, enabled: action === 'enable' })
+        : api[action](operation),
+    );
+    if (!account.isCurrent) return;
+    pendingActions.delete(pluginId);
+    if (answer?.ok) hear(answer.data);
+    const error = answer?.ok ? answer.data.operation.error : answer?.error;
+    if (error) uiToast.error(translate(localPluginErrorKey(error.code)));
+  }
+
+  onAccountEnd(() => {
+    unfollow?.();
+    unfollow = states.value = undefined;
+    hasListError.value = false;
+    pendingActions.clear();
+  });
+
+  return { states, hasListError, pendingActions, load, run };
+});
