@@ -178,7 +178,10 @@ describe('an import', () => {
       ['pdf', 'ready'],
       ['words', 'failed'],
     ]);
-    expect(await commit(review)).toMatchObject({ succeeded: 1, failures: [{ name: 'words', reason: 'invalid_skill' }] });
+    expect(await commit(review)).toMatchObject({
+      succeeded: 1,
+      failures: [{ name: 'words', reason: 'invalid_skill' }],
+    });
     expect(await read('pdf/AGENTS.md')).toContain('name: pdf');
     expect(await failing(inspect(link('pdf/out', '../../..')))).toBe('skill_source_unavailable');
   });
