@@ -105,6 +105,8 @@ export function createMessageAttachments(workspaceId: () => string | undefined, 
     failedOf: (message: ChannelMessage): string[] =>
       unresolvedOf(message).filter((id) => failedIds.has(id) && !resolved.has(id)),
     load,
+    /** The picture is gone, or is none. */
+    dropPicture: (id: string) => void pictureUrls.delete(id),
     retry(id: string, messages: readonly ChannelMessage[]): Promise<void> {
       failedIds.delete(id);
       return load(messages);

@@ -4,8 +4,8 @@ import type { Translate } from '#pages/messages/locale.ts';
 /** Lines of the page's own have other ids. */
 export const isServiceId = (id: string): boolean => /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id);
 
-export const isOtherDay = (time: string, previousTime: string | undefined): boolean =>
-  previousTime === undefined || new Date(time).toDateString() !== new Date(previousTime).toDateString();
+export const isOtherDay = (time: string, previousTime = ''): boolean =>
+  new Date(time).toDateString() !== new Date(previousTime).toDateString();
 
 export function formatLastReply(time: string, t: Translate): string {
   const midnight = (date: Date): number => new Date(date).setHours(0, 0, 0, 0);

@@ -1,7 +1,7 @@
-import { glyphs, skinIconAssets } from '#pages/assets/icons/index.ts';
+import { glyphs } from '#pages/assets/icons/index.ts';
 
 export const processingIcons = {
   processed: glyphs.checkCheck,
-  read: skinIconAssets.check,
+  read: glyphs.check,
   unread: glyphs.clock,
 };
