@@ -24,7 +24,8 @@ interface Call {
   reject: (reason: unknown) => void;
 }
 
-const IDLE_MS = 5 * 60_000;
+/** Long enough for somebody who leafs through his sessions. The thread keeps far more memory than it uses. */
+const IDLE_MS = 30_000;
 
 export interface ClaudeStoreLineOptions {
   /** Names the home in which Claude Code keeps its sessions; that of the agents that the host starts when left out. */
