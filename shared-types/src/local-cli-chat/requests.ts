@@ -246,7 +246,10 @@ const locale = refined(labelValue(64), (value) => {
   if (!/^[a-z]{2,3}(-[A-Za-z\d]{2,8})*$/.test(value)) refuse('invalid locale');
 });
 
-export const setActiveSessionInputCodec = defineCodec(record({ operationId, session: optional(session) }));
+/** `writing`: a message is about to come, so that the agent may start. */
+export const setActiveSessionInputCodec = defineCodec(
+  record({ operationId, session: optional(session), writing: optional(boolean) }),
+);
 export const presentationStateInputCodec = defineCodec(
   record({
     locale,

@@ -82,6 +82,10 @@ export function createComposer({ calls, shown, capabilitiesOf, hasModel }: Compo
     resetComposerCommandDiscovery();
   }
 
+  /** It takes a moment and much memory, so that only who writes gets it. */
+  const startAgent = (session: SessionRef) =>
+    calls.plain((api) => api.setActiveSession({ operationId: crypto.randomUUID(), session, writing: true }));
+
   // ---- Is there anything to send? ----
 
   function checkSendable(conversation: Conversation): VoidResult {
@@ -106,7 +110,12 @@ export function createComposer({ calls, shown, capabilitiesOf, hasModel }: Compo
     selectComposerCommand,
     outdateCommands,
     checkSendable,
-    updateText: (text: string) => edit((editor) => applyEditorText(editor, text)),
+    updateText(text: string): void {
+      const { editor, session } = shown.value;
+      const isFirstKey = isEmptyEditor(editor.value);
+      edit((before) => applyEditorText(before, text));
+      if (isFirstKey && session.value) void startAgent(session.value);
+    },
     addFiles: (files: readonly File[]) => edit((editor) => withFiles(editor, files, capabilitiesFor(shown.value))),
     removeFile: (localId: string) =>
       edit((editor) => ({

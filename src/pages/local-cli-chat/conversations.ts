@@ -128,8 +128,11 @@ export function createConversations({ calls, now, revision, answered, located, p
     const mine: Choice = { ...choice.value, shown: conversation, isAnswered: false, revision: revision() };
     choice.value = mine;
     const session = conversation.session.value;
+    const writing = !isEmptyEditor(conversation.editor.value);
     const operationId = crypto.randomUUID();
-    const reply = await calls.plain((api) => api.setActiveSession({ operationId, ...(session && { session }) }));
+    const reply = await calls.plain((api) =>
+      api.setActiveSession({ operationId, ...(session && { session }), writing }),
+    );
     if (choice.value !== mine) return errorResult('session_selection_superseded');
     const standing = reply.ok ? mine.shown : mine.confirmed;
     choice.value = { ...mine, shown: standing, confirmed: standing, isAnswered: true };

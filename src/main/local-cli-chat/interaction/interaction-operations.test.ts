@@ -208,17 +208,19 @@ test('a paired browser works on its own drafts only', async () => {
   expect(snapshot().drafts).toHaveLength(2);
 });
 
-test('a session on screen gets its agent, and the mode of the account unless it has one of its own', async () => {
+test('a session that is written to gets its agent, and the mode of the account unless it has one of its own', async () => {
   const { operations, snapshot, world } = setUp();
   const show = (shown?: SessionRef) =>
-    operations.setActiveSession({ operationId: 'o', ...(shown && { session: shown }) });
+    operations.setActiveSession({ operationId: 'o', ...(shown && { session: shown }), writing: true });
+  await operations.setActiveSession({ operationId: 'o', session });
+  expect(world.prepare).not.toHaveBeenCalled();
   await show(session);
   expect(world.prepare).toHaveBeenCalledTimes(1);
   world.live = { ...fakeRecord(), accountModeAtStart: 'ask' };
   await show(session);
   world.context = { ...stored, permissionMode: 'full_access', sendability: { canSend: false } };
   await show(session);
-  expect(world.modes).toEqual(['ask', 'full_access']);
+  expect(world.modes).toEqual(['ask', 'ask', 'full_access']);
   expect(world.prepare).toHaveBeenCalledTimes(2);
 
   world.live = world.context = undefined;
@@ -230,12 +232,12 @@ test('a session on screen gets its agent, and the mode of the account unless it 
   expect(snapshot()).not.toHaveProperty('activeSession');
 });
 
-test('the agent of a session on screen goes on starting when the request has been answered', async () => {
+test('the agent of a session that is written to goes on starting when the request has been answered', async () => {
   const launch = Promise.withResolvers<void>();
   const live = liveSessions({ onNativeSessionResolved: () => launch.promise });
   const { operations } = setUp(() => live.controller);
   const lease = new FakeLease();
-  await operations.setActiveSession({ operationId: 'o', session }, lease);
+  await operations.setActiveSession({ operationId: 'o', session, writing: true }, lease);
   lease.isCurrent = false;
   launch.resolve();
   await vi.waitFor(() => expect(live.controller.getRuntime(session)?.runtime).toBeDefined());

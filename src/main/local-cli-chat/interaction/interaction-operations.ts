@@ -116,7 +116,7 @@ export class InteractionOperations {
   // ---- The session on screen ----
 
   async setActiveSession(
-    { operationId, session }: { operationId: string; session?: SessionRef },
+    { operationId, session, writing }: { operationId: string; session?: SessionRef; writing?: boolean },
     lease?: AuthorizationLease,
   ): Promise<VoidResult> {
     const latest = this.#activeSessionChoice.renew();
@@ -133,8 +133,8 @@ export class InteractionOperations {
       if (!chosen.ok) return chosen;
     }
     const canStart = record !== undefined || !context?.acceptedRuntimeProjection;
-    // The first message will find the agent running. Should it not start, that message tells why.
-    if (canStart && context?.sendability.canSend !== false && lease?.assertCurrent() !== false) {
+    // The message will find the agent running. Should it not start, that message tells why.
+    if (writing && canStart && context?.sendability.canSend !== false && lease?.assertCurrent() !== false) {
       // The start outlasts this request and its lease. The end of the sign-in stops it all the same.
       void execution.prepareSessionRuntime(session, operationId);
     }
