@@ -1,22 +1,20 @@
 /** What the messages show of the agents that write and receive them. */
 import { computed } from 'vue';
-import type { CloudAgent } from '#pages/workspace/records.ts';
-
-export interface RuntimeTools {
-  readonly available: boolean;
-  readonly tools: readonly { readonly name: string; readonly description?: string }[];
-}
+import { useAgentStore } from '#pages/workspace/agent-store.ts';
+import type { AgentRuntimeTools } from '#pages/workspace/records.ts';
+import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 
 export function useAgents() {
-  const agents = computed<readonly CloudAgent[]>(() => []);
-  const workspaceId = computed<string | undefined>(() => undefined);
+  const store = useAgentStore();
+  const workspaceId = computed(() => useWorkspaceStore().workspace?.id);
   return {
-    agents,
-    agentWith: (agentId: string) => agents.value.find(({ id }) => id === agentId),
+    agents: computed(() => store.agents),
+    agentWith: (agentId: string) => store.agents.find(({ id }) => id === agentId),
     workspaceId,
-    toolsOf: (_agentId: string): RuntimeTools | undefined => undefined,
-    areToolsLoading: (_agentId: string): boolean => false,
-    loadTools: (_agentId: string): void => {},
-    abortTurn: async (_agentId: string): Promise<void> => {},
+    toolsOf: (agentId: string): AgentRuntimeTools | undefined => store.runtimeToolsByAgentId.get(agentId),
+    areToolsLoading: (agentId: string): boolean => store.isOperationLoading(agentId, 'runtimeTools'),
+    loadTools: (agentId: string): void =>
+      void (workspaceId.value && store.fetchRuntimeTools(agentId, workspaceId.value)),
+    abortTurn: store.abortTurn,
   };
 }
