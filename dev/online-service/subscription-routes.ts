@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Account, PaymentRecord } from './records/account.ts';
 import { daysFromNow, hoursFromNow } from './records/ids.ts';
-import { PAYWALL, PLANS, type SubscriptionPlan } from './records/plans.ts';
+import { creditPackOf, type Language, paywallIn, planOf, plansIn, type SubscriptionPlan } from './records/plans.ts';
 import { type AccountCall, type Routes, ServiceError } from './routes.ts';
 
 export const subscriptionRoutes: Routes<AccountCall> = {
@@ -12,8 +12,9 @@ export const subscriptionRoutes: Routes<AccountCall> = {
 
   'GET /subscription/current': ({ account }) => account.subscription,
   'GET /subscription/current-plan': ({ account }) => planOf(account.subscription.planType),
-  'GET /subscription/plans': () => PLANS,
-  'GET /billing/paywall': () => PAYWALL,
+  'GET /subscription/plans': ({ headers }) => plansIn(languageOf(headers)),
+  'GET /billing/paywall': ({ account, headers }) =>
+    paywallIn(languageOf(headers), account.subscription.hasActivePaidSubscription),
   'GET /subscription/payment-records'({ account: { paymentRecords }, query }) {
     const wanted = paymentRecords.filter(
       ({ type, status, creationTime }) =>
@@ -30,7 +31,8 @@ export const subscriptionRoutes: Routes<AccountCall> = {
   },
 
   'POST /subscription/checkout-session'({ account, hubs, paymentLink }, order: CheckoutOrder) {
-    const plan = planOf(order.planType);
+    const pack = creditPackOf(order.planType);
+    const plan = pack ?? planOf(order.planType);
     if (!plan?.purchasable) throw new ServiceError(400, 'App:Subscription:PlanNotPurchasable');
     const sessionId = randomUUID();
     account.checkouts.set(sessionId, 'open');
@@ -39,9 +41,10 @@ export const subscriptionRoutes: Routes<AccountCall> = {
       isOpen: () => account.checkouts.get(sessionId) === 'open',
       onPaid() {
         account.checkouts.set(sessionId, 'succeeded');
-        const record = subscribe(account, plan, plan.amount);
+        const record = pack ? addCredits(account, pack) : subscribe(account, plan, plan.amount);
         hubs.push('subscription', account.id, 'OnPaymentSucceeded', { paymentRecordId: record.id });
-        hubs.push('subscription', account.id, 'OnSubscriptionChanged', { changeType: 'created' });
+        if (pack) hubs.push('subscription', account.id, 'OnUsageSummaryChanged');
+        else hubs.push('subscription', account.id, 'OnSubscriptionChanged', { changeType: 'created' });
       },
       onDeclined() {
         account.checkouts.set(sessionId, 'failed');
@@ -92,17 +95,16 @@ interface CheckoutOrder {
   cancelUrl: string;
 }
 
-export const planOf = (planType: string): SubscriptionPlan | undefined =>
-  PLANS.find((plan) => plan.planType === planType);
+const languageOf = (headers: { 'accept-language'?: string }): Language =>
+  headers['accept-language'] === 'zh-Hans' ? 'zh-Hans' : 'en';
+
+const DAYS: Readonly<Record<string, number>> = { day: 1, month: 30, quarter: 91, year: 365 };
 
 /** Puts the account on a plan that has just been paid. */
-export function subscribe(
-  { subscription, credits, paymentRecords }: Account,
-  plan: SubscriptionPlan,
-  amountUsd: number,
-) {
+export function subscribe(account: Account, plan: SubscriptionPlan, amountUsd: number): PaymentRecord {
+  const { subscription, credits } = account;
   const start = new Date().toISOString();
-  const end = daysFromNow(30);
+  const end = daysFromNow(plan.durationValue * DAYS[plan.durationUnit]!);
   Object.assign(subscription, {
     planType: plan.planType,
     status: 'active',
@@ -115,11 +117,11 @@ export function subscribe(
     hasPaymentHistory: true,
   });
   Object.assign(credits.summary, {
-    totalQuota: plan.monthlyCredits,
+    totalQuota: plan.productMonthlyCredits,
     usedQuota: 0,
-    remainingQuota: plan.monthlyCredits,
+    remainingQuota: plan.productMonthlyCredits,
     usagePercent: 0,
-    subscriptionTotalQuota: plan.monthlyCredits,
+    subscriptionTotalQuota: plan.productMonthlyCredits,
     subscriptionUsedQuota: 0,
     subscriptionStatus: 'active',
     hasActivePaidSubscription: true,
@@ -128,16 +130,34 @@ export function subscribe(
     subscriptionExpiresAt: end,
   });
   credits.forPages.planDisplayName = plan.displayName;
+  return recordPayment(account, plan, amountUsd, end);
+}
+
+function addCredits(account: Account, pack: SubscriptionPlan): PaymentRecord {
+  const { summary, forPages } = account.credits;
+  summary.totalQuota += pack.monthlyCredits;
+  summary.remainingQuota += pack.monthlyCredits;
+  forPages.accountCreditBalance += pack.monthlyCredits;
+  return recordPayment(account, pack, pack.amount, account.subscription.currentPeriodEnd);
+}
+
+function recordPayment(
+  { subscription, paymentRecords }: Account,
+  { currency }: SubscriptionPlan,
+  amountUsd: number,
+  billingPeriodEnd: string,
+): PaymentRecord {
+  const creationTime = new Date().toISOString();
   const record: PaymentRecord = {
     id: randomUUID(),
     subscriptionId: subscription.id,
     type: 'charge',
     status: 'success',
     amountUsd,
-    currency: plan.currency,
-    creationTime: start,
-    billingPeriodStart: start,
-    billingPeriodEnd: end,
+    currency,
+    creationTime,
+    billingPeriodStart: creationTime,
+    billingPeriodEnd,
     reason: null,
   };
   paymentRecords.unshift(record);

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import type { Account, UpgradeOrder } from './records/account.ts';
 import { hoursFromNow } from './records/ids.ts';
-import type { SubscriptionPlan } from './records/plans.ts';
+import { planOf, type SubscriptionPlan } from './records/plans.ts';
 import { type AccountCall, type Routes, ServiceError } from './routes.ts';
-import { planOf, subscribe } from './subscription-routes.ts';
+import { subscribe } from './subscription-routes.ts';
 
 const IN_PROGRESS = new Set(['created', 'freezing', 'stripe_processing']);
 
@@ -18,7 +18,7 @@ export const upgradeRoutes: Routes<AccountCall> = {
         skuCode: plan.id,
         name: plan.displayName,
         grossAmount: plan.amount,
-        totalUnits: plan.monthlyCredits,
+        totalUnits: plan.productMonthlyCredits,
       },
       sourcePlan,
       currency: money.currency,
@@ -90,6 +90,8 @@ function orderOf({ upgradeOrders }: Account, id?: string): UpgradeOrder {
 const advance = (order: UpgradeOrder, status: string): UpgradeOrder =>
   Object.assign(order, { status, stateVersion: order.stateVersion + 1, paymentAction: null });
 
+const cents = (amount: number): number => Math.round(amount * 100) / 100;
+
 /** What is left of the paid credits is taken off the price of the new plan. */
 function estimate({ subscription, credits }: Account, targetPlanId: string) {
   const source = planOf(subscription.planType);
@@ -97,11 +99,16 @@ function estimate({ subscription, credits }: Account, targetPlanId: string) {
   if (!plan || !source || plan.sortOrder <= source.sortOrder) throw refusal(400, 'INVALID_TARGET_PLAN');
   const { subscriptionTotalQuota: totalUnits, subscriptionUsedQuota: usedUnits } = credits.summary;
   const remainingUnits = totalUnits - usedUnits;
-  const creditAmount = Math.round((subscription.amount * remainingUnits * 100) / totalUnits) / 100;
+  const creditAmount = cents((subscription.amount * remainingUnits) / totalUnits);
   return {
     plan,
     sourcePlan: { name: source.displayName },
     paidQuota: { totalUnits, usedUnits, remainingUnits },
-    money: { grossAmount: plan.amount, currency: plan.currency, creditAmount, amountDue: plan.amount - creditAmount },
+    money: {
+      grossAmount: plan.amount,
+      currency: plan.currency,
+      creditAmount,
+      amountDue: cents(plan.amount - creditAmount),
+    },
   };
 }

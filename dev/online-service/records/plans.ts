@@ -1,12 +1,18 @@
 const CURRENCY = 'USD';
 
+export type Language = 'en' | 'zh-Hans';
+type Text = Record<Language, string>;
+
+const text = (en: string, chinese: string): Text => ({ en, 'zh-Hans': chinese });
+const ALL_MODELS = text('All models', '全部模型');
+
 interface Tier {
   tier: string;
   name: string;
   price: number;
   monthlyCredits: number;
   fiveHourWindowCredits: number;
-  highlights: string[];
+  highlights: Text[];
 }
 
 const TIERS: readonly Tier[] = [
@@ -16,7 +22,7 @@ const TIERS: readonly Tier[] = [
     price: 20,
     monthlyCredits: 2000,
     fiveHourWindowCredits: 200,
-    highlights: ['All models', 'For everyday work'],
+    highlights: [ALL_MODELS, text('For everyday work', '适合日常工作')],
   },
   {
     tier: 'plus',
@@ -24,7 +30,7 @@ const TIERS: readonly Tier[] = [
     price: 50,
     monthlyCredits: 6000,
     fiveHourWindowCredits: 600,
-    highlights: ['All models', 'Three times the credits of Pro'],
+    highlights: [ALL_MODELS, text('Three times the credits of Pro', '积分是 Pro 的三倍')],
   },
   {
     tier: 'max',
@@ -32,7 +38,7 @@ const TIERS: readonly Tier[] = [
     price: 150,
     monthlyCredits: 20000,
     fiveHourWindowCredits: 2000,
-    highlights: ['All models', 'For several agents at a time'],
+    highlights: [ALL_MODELS, text('For several agents at a time', '可同时运行多个智能体')],
   },
 ];
 
@@ -90,17 +96,17 @@ const product = (productCode: string, tier: string, skus: PaywallSku[]) => ({
   skus,
 });
 
-const tierProduct = ({ tier, name, price, highlights, ...credits }: Tier, index: number) => ({
+const tierProduct = (language: Language, { tier, name, price, highlights, ...credits }: Tier, index: number) => ({
   ...product(tier, tier, []),
   ...credits,
   highlight: tier === 'plus',
   sortOrder: index + 1,
   skus: PERIODS.map(({ billingPeriod, periodUnit, months, discount }, period) => ({
-    ...sku(`${tier}-${billingPeriod}`, cents(price * months * (1 - discount)), credits.monthlyCredits),
+    ...sku(`${tier}-${billingPeriod}`, cents(price * months * (1 - discount)), credits.monthlyCredits * months),
     billingPeriod,
     periodUnit,
     displayName: name,
-    displayHighlights: highlights,
+    displayHighlights: highlights.map((each) => each[language]),
     originalPriceAmount: price * months,
     pricePerResetPeriod: cents(price * (1 - discount)),
     popular: tier === 'plus',
@@ -117,16 +123,37 @@ const trial = {
   fiveHourWindowCredits: 50,
 };
 
-export const PAYWALL = {
-  plans: [trial, ...TIERS.map(tierProduct)],
+const FREE_USE = [
+  text('Your own model providers', '接入自己的模型供应商'),
+  text('Several agents at a time', '并行执行任务'),
+];
+
+const freeProduct = (language: Language) =>
+  product(
+    'free',
+    'free',
+    PERIODS.map(({ billingPeriod }) => ({
+      ...sku('free', 0, 0),
+      billingPeriod,
+      displayName: text('Free', '免费版')[language],
+      displayHighlights: FREE_USE.map((each) => each[language]),
+    })),
+  );
+
+/** Credits are sold to those who have a plan. */
+export const paywallIn = (language: Language, hasPlan = true) => ({
+  plans: [freeProduct(language), trial, ...TIERS.map((tier, index) => tierProduct(language, tier, index))],
   packs: PACKS.map(({ productCode, credits, price }, index) => ({
     ...product(productCode, 'pack', [{ ...sku(productCode, price, credits), grantMode: 'once', refundable: false }]),
     monthlyCredits: credits,
     sortOrder: index + 1,
+    eligible: hasPlan,
   })),
-};
+});
 
-const planFor = (product: (typeof PAYWALL.plans)[number], offer: PaywallSku) => ({
+type Product = ReturnType<typeof paywallIn>['plans'][number];
+
+const planFor = (product: Product, offer: PaywallSku) => ({
   id: offer.skuCode,
   planType: offer.skuCode,
   planFamily: product.tier,
@@ -158,13 +185,16 @@ const planFor = (product: (typeof PAYWALL.plans)[number], offer: PaywallSku) => 
 
 export type SubscriptionPlan = ReturnType<typeof planFor>;
 
-const FREE_PLAN: SubscriptionPlan = {
-  ...planFor(product('free', 'free', []), sku('free', 0, 0)),
-  displayName: 'Free',
-  purchasable: false,
-};
+export const plansIn = (language: Language): SubscriptionPlan[] =>
+  paywallIn(language).plans.flatMap((entry) => {
+    const plans = entry.skus.map((offer) => planFor(entry, offer));
+    return entry.tier === 'free' ? [{ ...plans[0]!, purchasable: false }] : plans;
+  });
 
-export const PLANS: SubscriptionPlan[] = [
-  FREE_PLAN,
-  ...PAYWALL.plans.flatMap((entry) => entry.skus.map((offer) => planFor(entry, offer))),
-];
+const PLANS = plansIn('en');
+const CREDIT_PACKS = paywallIn('en').packs.map((pack) => planFor(pack, pack.skus[0]!));
+
+export const planOf = (planType: string): SubscriptionPlan | undefined =>
+  PLANS.find((plan) => plan.planType === planType);
+export const creditPackOf = (planType: string): SubscriptionPlan | undefined =>
+  CREDIT_PACKS.find((pack) => pack.planType === planType);

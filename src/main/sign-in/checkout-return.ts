@@ -27,7 +27,8 @@ export class CheckoutReturn {
     const server = await LoopbackServer.listen(0, ({ pathname }): Answer => {
       const page = RETURNS[pathname];
       if (!page) return { status: 404, text: 'Not Found', type: 'text/plain' };
-      receiver.close();
+      // After the cancel page the user can go back and pay all the same.
+      if (page === 'paymentSuccess') receiver.close();
       return { status: 200, text: pages.render(page) };
     });
     const receiver = new CheckoutReturn(server, clock);

@@ -106,13 +106,14 @@ describe('the browser comes back', () => {
     expect(await returns.startSignIn({ provider: 'other' })).toEqual({ success: false, reason: 'unknown_provider' });
   });
 
-  test('a payment returns once, within its time', async () => {
+  test('a payment returns once, within its time, also after a visit to the cancel page', async () => {
     expect(returns.updateCheckoutExpiry(0)).toBe(false);
     const first = await returns.beginCheckout();
     const { successUrl, cancelUrl } = await returns.beginCheckout();
     await expect(fetch(first.successUrl)).rejects.toThrow();
 
     expect((await fetch(new URL('/other', successUrl))).status).toBe(404);
+    expect(await (await fetch(cancelUrl)).text()).toContain('Payment Failed');
     expect(await (await fetch(successUrl)).text()).toContain('Payment Successful');
     await expect(fetch(cancelUrl)).rejects.toThrow();
     expect(returns.updateCheckoutExpiry('2026-01-02')).toBe(true);

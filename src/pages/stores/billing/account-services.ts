@@ -45,9 +45,10 @@ export const provideAccountServices = (given: Partial<AccountServices>): void =>
 export const useAccountServices = (): Readonly<Partial<AccountServices>> => services;
 
 /** Dialogs of the account that several places open. */
-export const accountDialogs = shallowReactive({ plans: false, plansTitle: '', promotion: false });
+export const accountDialogs = shallowReactive({ plans: false, plansTitle: '', paidMode: false, promotion: false });
 onAccountEnd(() => void Object.assign(accountDialogs, { plans: false, promotion: false }));
 
-export function openPlans(plansTitle = ''): void {
-  Object.assign(accountDialogs, { plans: true, plansTitle });
+/** `paidMode` for screens that know that the user pays already: only higher plans can be chosen. */
+export function openPlans(plansTitle = '', paidMode = false): void {
+  Object.assign(accountDialogs, { plans: true, plansTitle, paidMode });
 }

@@ -7,6 +7,7 @@ import { until } from '#pages/kit/until.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
 import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
+import { useCheckout } from './checkout.ts';
 import { useCreditGuidanceStore } from './credit-guidance.ts';
 import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
 import { subscriptionHub } from './subscription-hub.ts';
@@ -42,13 +43,23 @@ export function useBillingSession() {
     await persist(() => subscriptionHub.start().then(() => true), isWanted);
     if (!isWanted()) return;
     subscriptionHub.on('OnUsageSummaryChanged', () => void credits.request());
-    subscriptionHub.on('OnSubscriptionChanged', readAgain);
+    subscriptionHub.on('OnSubscriptionChanged', () => {
+      readAgain();
+      void useCheckout().look();
+    });
+    subscriptionHub.on('OnPaymentSucceeded', ({ paymentRecordId }: { readonly paymentRecordId?: string }) => {
+      readAgain();
+      void useCheckout().look(paymentRecordId);
+    });
+    subscriptionHub.on('OnPaymentFailed', () => void useCheckout().look());
+    subscriptionHub.on('OnGracePeriodExpired', readAgain);
     subscriptionHub.on(
       'OnCredentialChanged',
       (change) => void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(change),
     );
     subscriptionHub.onReconnected(() => {
       readAgain();
+      void useCheckout().look();
       const doubt = { eventId: MISSED_CREDENTIAL_NOTICES, occurredAt: new Date().toISOString() };
       void getLocalCliChatBridge().api.notifySubscriptionCredentialChanged(doubt);
     });
@@ -76,6 +87,7 @@ export function useBillingSession() {
       void loadCredits();
       void loadPlan();
       void listen();
+      void useCheckout().look();
     },
 
     async guide(): Promise<void> {

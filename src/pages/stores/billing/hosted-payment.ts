@@ -16,10 +16,14 @@ export type HostedPaymentResult =
 
 /** Opens a page on which the user pays, in the browser, when the link leads to one. */
 export function openHostedPaymentAction(link: string, hosts = knownHosts): HostedPaymentResult {
-  const url = URL.parse(link);
-  if (!url || !isPaymentPage(url, hosts)) return { accepted: false, error: 'hosted_url_invalid' };
-  getPlatformAdapter().openExternal(url.href);
+  if (!isPaymentLink(link, hosts)) return { accepted: false, error: 'hosted_url_invalid' };
+  getPlatformAdapter().openExternal(new URL(link).href);
   return { accepted: true };
+}
+
+export function isPaymentLink(link: string, hosts = knownHosts): boolean {
+  const url = URL.parse(link);
+  return url !== null && isPaymentPage(url, hosts);
 }
 
 function isPaymentPage(url: URL, hosts: PaymentHosts): boolean {

@@ -56,6 +56,8 @@ export interface SubscriptionPlan {
   readonly purchasable: boolean;
   readonly refundable?: boolean;
   readonly isTrial?: boolean;
+  /** Credits that are bought beside a plan. */
+  readonly isTrafficPack?: boolean;
   readonly purchaseLimit?: number | null;
   /** Higher for a higher plan. */
   readonly sortOrder: number;

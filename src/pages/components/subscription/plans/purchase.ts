@@ -1,0 +1,52 @@
+/** The plan dialog's view of the purchase that is being paid. */
+import { computed, shallowRef, type ShallowRef } from 'vue';
+import { translate } from '#pages/messages/locale.ts';
+import { useCheckout } from '#pages/stores/billing/checkout.ts';
+import { subscriptionErrorMessage, type SubscriptionPlan } from '#pages/stores/billing/subscription-api.ts';
+import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
+
+export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(order: ShallowRef<Order | undefined>) {
+  const subscription = useSubscriptionStore();
+  const checkout = computed(() => useCheckout().checkout.value);
+  const isPricing = shallowRef(false);
+
+  /** Today's price of what is ordered, so that nobody pays another one than he has seen. */
+  async function readOffer(plan: SubscriptionPlan): Promise<SubscriptionPlan | undefined> {
+    const paywall = await subscription.fetchPaywall({ includeUnavailable: true });
+    const cards = [...periodTabs(paywall).flatMap(({ tab }) => cardsOf(paywall, tab)), ...creditPackCards(paywall)];
+    return cards.find(({ planType }) => planType === plan.planType);
+  }
+
+  async function buy(): Promise<void> {
+    const ordered = order.value;
+    if (!ordered || isPricing.value) return;
+    const { plan } = ordered;
+    isPricing.value = true;
+    const offer = useCheckout().hasPageFor(plan) ? plan : await readOffer(plan);
+    isPricing.value = false;
+    if (order.value !== ordered) return;
+    if (!offer) return void uiToast.error(subscription.error?.message ?? translate('subscription.errors.generic'));
+    if (offer.amount !== plan.amount || offer.currency !== plan.currency) {
+      order.value = { ...ordered, plan: offer };
+      return void uiToast.warn(translate('subscription.priceChanged'));
+    }
+    await useCheckout()
+      .start(plan)
+      .catch((failure: unknown) => void uiToast.error(subscriptionErrorMessage(failure).message));
+  }
+
+  return {
+    checkout,
+    isStarting: computed(() => isPricing.value || checkout.value?.state === 'starting'),
+    isWaiting: computed(() => checkout.value?.state === 'waiting'),
+    result: computed(() =>
+      checkout.value && ['confirming', 'succeeded', 'failed'].includes(checkout.value.state)
+        ? checkout.value
+        : undefined,
+    ),
+    buy,
+    leave: () => useCheckout().leave(),
+  };
+}
