@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -21,6 +21,8 @@ export interface Surroundings {
   signInCode(email: string): string | undefined;
   /** The notices that the program has shown, as "title: body". */
   notices: string[];
+  /** The pages that the program has opened in the user's browser. */
+  openedPages(): string[];
   /** What the desktop's dialog answers when the program asks for a file or folder. */
   choosePath(path: string): void;
   stop(): Promise<void>;
@@ -41,6 +43,10 @@ export async function startSurroundings({ secure = false } = {}): Promise<Surrou
   const programs = inFolder('bin');
   const choice = join(folder, 'choice');
   writeFileSync(join(programs, 'zenity'), `#!/bin/sh\ncat '${choice}'\n`, { mode: 0o755 });
+
+  const opened = join(folder, 'opened');
+  writeFileSync(opened, '');
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 });
 
   const notices: string[] = [];
   const codes = new Map<string, string>();
@@ -68,6 +74,7 @@ export async function startSurroundings({ secure = false } = {}): Promise<Surrou
     },
     notices,
     signInCode: (email) => codes.get(email),
+    openedPages: () => readFileSync(opened, 'utf8').split('\n').filter(Boolean),
     choosePath: (path) => writeFileSync(choice, path),
     async stop() {
       await stopNotices();
