@@ -2,12 +2,14 @@ import { onScopeDispose, watch, type Ref } from 'vue';
 
 /**
  * Calls `close` on a press outside of the given elements, or on Escape, while `open` holds. A text is a selector: what
- * lies in such an element is inside, too. Menus and dialogs that lie above the page count as inside.
+ * lies in such an element is inside, too. Menus and dialogs that lie above the page count as inside. With `within` only
+ * a press in that element closes.
  */
 export function usePressOutside(
   open: Readonly<Ref<boolean>>,
   inside: () => readonly (Element | string | null | undefined)[],
-  close: () => void,
+  close: (event: Event) => void,
+  within: () => Element | null | undefined = () => null,
 ): void {
   let listening: AbortController | undefined;
   watch(
@@ -17,10 +19,11 @@ export function usePressOutside(
       if (!isOpen) return;
       listening = new AbortController();
       const { signal } = listening;
-      document.addEventListener('pointerdown', ({ target }) => isOutside(target) && close(), { signal, capture: true });
-      document.addEventListener('keydown', (event) => !event.defaultPrevented && event.key === 'Escape' && close(), {
+      document.addEventListener('pointerdown', (event) => isOutside(event.target) && close(event), {
         signal,
+        capture: true,
       });
+      document.addEventListener('keydown', (event) => isEscape(event) && close(event), { signal });
     },
     { immediate: true },
   );
@@ -28,6 +31,11 @@ export function usePressOutside(
 
   const isOutside = (target: EventTarget | null): boolean =>
     target instanceof Element &&
+    within()?.contains(target) !== false &&
     !inside().some((place) => (typeof place === 'string' ? target.closest(place) : place?.contains(target))) &&
     !target.closest('.ui-popup, [role="dialog"]');
 }
+
+/** An input method has the key for itself. */
+const isEscape = ({ key, defaultPrevented, isComposing }: KeyboardEvent): boolean =>
+  key === 'Escape' && !defaultPrevented && !isComposing;

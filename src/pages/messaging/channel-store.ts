@@ -194,9 +194,10 @@ export const useChannelStore = defineStore('channel', () => {
     });
   }
 
-  function showAsLast({ id, channelId, content, senderType, senderId, creationTime, threadRootId }: ChannelMessage) {
+  function showAsLast({ channelId, threadRootId, ...message }: ChannelMessage): void {
     if (threadRootId) return;
-    const lastMessage = { id, content, senderType, senderId, creationTime };
+    const { id, content, senderType, senderId, senderName, creationTime } = message;
+    const lastMessage = { id, content, senderType, senderId, senderName, creationTime };
     const isNews = (entry: Channel): boolean =>
       entry.id === channelId && !isLater(entry.lastMessage?.creationTime, creationTime);
     list.value.apply((entries) => inOrder(entries.map((entry) => (isNews(entry) ? { ...entry, lastMessage } : entry))));

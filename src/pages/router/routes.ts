@@ -53,9 +53,14 @@ const localWorkbench: RouteRecordRaw[] = hasLocalCliChatBridge
       },
     ];
 
+const channel = () => import('#pages/views/workspace/ChannelView.vue');
+
 /** Each page brings its own `ui-main`, and whatever stands before it. */
 const workspace: RouteRecordRaw[] = [
   { path: '', name: 'workspace-home', redirect: '/local-cli-chat' },
+  { path: 'channels', name: 'channels', component: channel },
+  { path: 'channels/:channelId', name: 'channel', component: channel },
+  { path: 'channels/:channelId/threads/:threadId', name: 'channel-thread', component: channel },
   {
     path: 'settings',
     component: () => import('#pages/views/setting/SettingsPage.vue'),

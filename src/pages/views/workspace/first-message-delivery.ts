@@ -1,0 +1,99 @@
+import { nextTick, onScopeDispose, watch } from 'vue';
+import { useAuthStore } from '#pages/auth/index.ts';
+import type { MessageSendSnapshot } from '#pages/components/message/MessageComposer.vue';
+import { useTranslation } from '#pages/messages/locale.ts';
+import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { usePendingFirstMessageStore } from '#pages/messaging/pending-first-message.ts';
+import type { ChannelMessage } from '#pages/messaging/records.ts';
+import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+
+interface Composer {
+  restoreSendSnapshot(snapshot: MessageSendSnapshot): boolean;
+  confirmSendSnapshot(clientRequestId: string): boolean;
+  hasRealWorkingAgents(): boolean;
+}
+
+/** Sends the message with which somebody came from the guide page, once the page shows its conversation. */
+export function usePendingFirstMessageDelivery(getComposer: () => Composer | null | undefined) {
+  const { t } = useTranslation();
+  const auth = useAuthStore();
+  const channels = useChannelStore();
+  const feedback = useResponseFeedbackStore();
+  const firstMessage = usePendingFirstMessageStore();
+  let isIssueTold = false;
+  let running: { readonly clientRequestId: string; readonly work: Promise<void> } | undefined;
+
+  /** Never fails. */
+  async function resumePendingFirstMessageDelivery(channelId: string): Promise<void> {
+    const { userId } = auth;
+    if (!userId) return;
+    const record = firstMessage.pending ?? firstMessage.hydrate(userId);
+    if (firstMessage.hydrationIssue === 'invalid_record' && !isIssueTold) {
+      isIssueTold = true;
+      uiToast.error(t('onboarding.firstMessage.snapshotRestoreFailed'));
+    }
+    const isOnItsWay = record?.phase === 'transitioning' || record?.phase === 'sending';
+    if (!isOnItsWay || record.userId !== userId || record.channelId !== channelId) return;
+    const { clientRequestId } = record.snapshot;
+    if (running?.clientRequestId !== clientRequestId) {
+      const work = deliver(channelId, record.snapshot).finally(() => {
+        if (running?.work === work) running = undefined;
+      });
+      running = { clientRequestId, work };
+    }
+    await running.work;
+  }
+
+  async function deliver(channelId: string, snapshot: MessageSendSnapshot): Promise<void> {
+    const { content, clientRequestId, attachments, mentionedAgents } = snapshot;
+    const signal = firstMessage.beginCoordination();
+    await nextTick();
+    const composer = getComposer();
+    if (signal.aborted || !composer) return;
+    if (!composer.restoreSendSnapshot(snapshot)) return giveBack('onboarding.firstMessage.attachmentRestoreFailed');
+    if (!firstMessage.setPhase('sending')) return;
+    if (!composer.hasRealWorkingAgents()) {
+      feedback.beginSend(channelId, clientRequestId);
+      feedback.markSending(channelId, clientRequestId);
+    }
+    try {
+      await channels.sendMessage(
+        channelId,
+        content,
+        attachments.map(({ id }) => id),
+        mentionedAgents.map(({ id }) => id),
+        { clientRequestId },
+      );
+      if (signal.aborted) return;
+      firstMessage.clear();
+      composer.confirmSendSnapshot(clientRequestId);
+      feedback.commitSend(channelId, clientRequestId);
+    } catch {
+      feedback.failSend(channelId, clientRequestId);
+      if (!signal.aborted) giveBack('messageComposer.sendFailed');
+    }
+  }
+
+  /** The composer holds the message; the user sends it. */
+  function giveBack(reason: string): void {
+    firstMessage.setPhase('draft');
+    firstMessage.invalidateCoordination();
+    uiToast.error(t(reason));
+  }
+
+  /** One that was given back is over when the user has sent it. */
+  watch(
+    () => {
+      const { phase, snapshot } = firstMessage.pending ?? {};
+      const isSent = ({ clientRequestId }: ChannelMessage): boolean => clientRequestId === snapshot?.clientRequestId;
+      return phase === 'draft' && channels.currentMessages.some(isSent);
+    },
+    (isOver) => isOver && firstMessage.clear(),
+  );
+
+  const cancelPendingFirstMessageDelivery = (): void => firstMessage.invalidateCoordination();
+  onScopeDispose(cancelPendingFirstMessageDelivery);
+
+  return { resumePendingFirstMessageDelivery, cancelPendingFirstMessageDelivery };
+}

@@ -1,0 +1,78 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { fillChannel } from '#dev/online-service/fill.ts';
+import type { Channel } from '#dev/online-service/records/conversations.ts';
+import { keepAgentsAtHome } from './agent-settings.ts';
+import { Desk } from './desk.ts';
+import { type RunningProgram, startProgram } from './program.ts';
+import { Workbench } from './workbench.ts';
+
+/* Two people of one workspace, each in a window of their own. */
+
+const PATIENT = { timeout: 70_000 };
+
+let desk: Desk;
+let guest: RunningProgram;
+let ann: Workbench;
+let bob: Workbench;
+let group: Channel;
+
+beforeAll(async () => {
+  desk = await Desk.fresh();
+  const { surroundings } = desk;
+  const profile = join(surroundings.folder, 'guest');
+  keepAgentsAtHome(join(profile, 'home'));
+  guest = await startProgram(surroundings, profile);
+  const workspace = surroundings.service.shareWorkspace('ann@our.team', 'bob@our.team');
+  group = workspace.channels.find(({ type }) => type !== 'dm')!;
+  ann = desk.workbench;
+  bob = new Workbench(guest.page, surroundings);
+  await Promise.all([openConversations(ann, 'ann@our.team'), openConversations(bob, 'bob@our.team')]);
+});
+beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
+afterAll(async () => {
+  guest?.process.kill();
+  await guest?.ended;
+  await desk?.close();
+});
+
+async function openConversations(window: Workbench, email: string): Promise<void> {
+  await window.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+  await window.signIn(email);
+  await window.speakEnglish();
+  await window.part('localCliWorkspaceSidebar-account').click();
+  await window.page.getByRole('menuitem', { name: 'Channels', exact: true }).click();
+  await window.part('channelMenu-channel-item', { hasText: group.name }).click(PATIENT);
+}
+
+async function write(window: Workbench, text: string, place = '.ui-main'): Promise<void> {
+  const field = window.page.locator(`${place} textarea`);
+  await field.fill(text);
+  await field.press('Enter');
+}
+const message = (window: Workbench, text: string) => window.part('messageList-item', { hasText: text });
+
+test('they write to each other and to an agent, and answer in a thread', async () => {
+  await write(ann, 'Good morning, Bob');
+  await message(bob, 'Good morning, Bob').waitFor(PATIENT);
+  await write(bob, '@Writer say: The letter is ready');
+  await message(ann, 'The letter is ready').last().waitFor(PATIENT);
+
+  await message(bob, 'Good morning, Bob').hover();
+  await message(bob, 'Good morning, Bob').getByRole('button', { name: 'Reply in thread' }).click();
+  await write(bob, 'And a good one to you', '.ui-thread');
+  await message(ann, 'Good morning, Bob').getByRole('button', { name: '1 replies' }).click(PATIENT);
+  await ann.part('threadPanel-root').getByText('And a good one to you').waitFor(PATIENT);
+});
+
+test('what was written while the line was down is there when it is back, and so is what was being typed', async () => {
+  const { service } = desk.surroundings;
+  await ann.page.locator('.ui-main textarea').fill('I was just saying');
+  service.setOnline(false);
+  fillChannel(group, 120);
+  service.setOnline(true);
+  await write(bob, 'Is anybody there?');
+  await message(ann, 'Is anybody there?').waitFor(PATIENT);
+  await expect.poll(() => ann.part('messageList-item').count(), PATIENT).toBeGreaterThan(120);
+  expect(await ann.page.locator('.ui-main textarea').inputValue()).toBe('I was just saying');
+});
