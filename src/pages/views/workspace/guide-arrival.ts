@@ -40,7 +40,8 @@ export function useGuideArrival() {
     await delay(620);
     end();
     if (!isArriving.value) return;
-    const { transition: _, ...query } = route.query;
+    const query = { ...route.query };
+    delete query.transition;
     await router.replace({ name: route.name ?? 'channel', params: route.params, query }).catch(() => {});
   }
 
