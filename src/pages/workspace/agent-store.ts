@@ -374,6 +374,8 @@ export const useAgentStore = defineStore('agent', () => {
     detailLoading,
     selectedAgent: computed(() => core.value.selectedAgent.value),
     detailIntentAgentId: computed(() => core.value.selectedAgentId.value),
+    /** Of any agent, listed or not. */
+    workOf: (agentId: string) => core.value.workOf(agentId),
     mainAgentStatus: computed(() => core.value.mainAgentStatus.value),
     runtimeToolsByAgentId: runtimeTools,
     memoryFilesByAgentId: memoryFiles,

@@ -1,20 +1,29 @@
-/** What the messages show of the agents that write and receive them. */
+/** What messages show and need of the agents that write and receive them. */
 import { computed } from 'vue';
+import type { WorkingAgent } from '#pages/components/agent/ticker/working-agents.ts';
 import { useAgentStore } from '#pages/workspace/agent-store.ts';
-import type { AgentRuntimeTools } from '#pages/workspace/records.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 
 export function useAgents() {
   const store = useAgentStore();
-  const workspaceId = computed(() => useWorkspaceStore().workspace?.id);
+  const workspace = useWorkspaceStore();
+  const byId = computed(() => new Map(store.agents.map((agent) => [agent.id, agent])));
+  const toolsOf = (agentId: string) => store.runtimeToolsByAgentId.get(agentId);
+  const areToolsLoading = (agentId: string): boolean => store.isOperationLoading(agentId, 'runtimeTools');
+
   return {
     agents: computed(() => store.agents),
-    agentWith: (agentId: string) => store.agents.find(({ id }) => id === agentId),
-    workspaceId,
-    toolsOf: (agentId: string): AgentRuntimeTools | undefined => store.runtimeToolsByAgentId.get(agentId),
-    areToolsLoading: (agentId: string): boolean => store.isOperationLoading(agentId, 'runtimeTools'),
-    loadTools: (agentId: string): void =>
-      void (workspaceId.value && store.fetchRuntimeTools(agentId, workspaceId.value)),
-    abortTurn: store.abortTurn,
+    agentWith: (agentId: string) => byId.value.get(agentId),
+    /** Of an agent that the loaded list may lack. */
+    workingAgent: (id: string, name: string): WorkingAgent =>
+      byId.value.get(id) ?? { id, name, ...store.workOf(id) },
+    toolsOf,
+    areToolsLoading,
+    loadTools(agentId: string): void {
+      const workspaceId = workspace.workspace?.id;
+      if (workspaceId && !toolsOf(agentId) && !areToolsLoading(agentId))
+        void store.fetchRuntimeTools(agentId, workspaceId);
+    },
+    abortTurn: (agentId: string) => store.abortTurn(agentId),
   };
 }
