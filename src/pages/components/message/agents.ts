@@ -15,8 +15,7 @@ export function useAgents() {
     agents: computed(() => store.agents),
     agentWith: (agentId: string) => byId.value.get(agentId),
     /** Of an agent that the loaded list may lack. */
-    workingAgent: (id: string, name: string): WorkingAgent =>
-      byId.value.get(id) ?? { id, name, ...store.workOf(id) },
+    workingAgent: (id: string, name: string): WorkingAgent => byId.value.get(id) ?? { id, name, ...store.workOf(id) },
     toolsOf,
     areToolsLoading,
     loadTools(agentId: string): void {

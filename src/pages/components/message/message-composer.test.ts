@@ -1,0 +1,198 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { reply, startTestPage } from '#pages/auth/testing.ts';
+import { attachmentApi } from '#pages/client/attachment-api.ts';
+import { useLocale } from '#pages/messages/locale.ts';
+import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { useConnectionState } from '#pages/messaging/connection-state.ts';
+import type { ChannelMember } from '#pages/messaging/records.ts';
+import { createMessageSendInterruptedError } from '#pages/messaging/send-interrupted.ts';
+import { useUploadStore } from '#pages/messaging/upload-store.ts';
+import { getPlatformAdapter, setPlatformAdapter } from '#pages/platform/index.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useAgentStore } from '#pages/workspace/agent-store.ts';
+import type { CloudAgent } from '#pages/workspace/records.ts';
+import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
+import MessageComposer, { type MessageSendSnapshot } from './MessageComposer.vue';
+
+enableAutoUnmount(afterEach);
+beforeEach(() => {
+  document.body.replaceChildren();
+  useLocale().setLocale('en');
+  useConnectionState().setConnected();
+});
+
+const agent = (id: string, name: string, more: Partial<CloudAgent> = {}) =>
+  ({ id, name, archiveStatus: 'active', placementStatus: 'alive', vendorType: 'claude_code', ...more }) as CloudAgent;
+const member = (memberId: string) => ({ channelId: 'a', memberId, memberType: 'agent' }) as ChannelMember;
+
+async function openComposer(props: Partial<InstanceType<typeof MessageComposer>['$props']> = {}) {
+  const page = startTestPage();
+  setPlatformAdapter({ ...getPlatformAdapter(), getFileLocalPath: async () => '' });
+  page.service['GET /api/app/workspace/default'] = () => ({ id: 'w' });
+  page.service['GET /api/app/workspace-machine'] = () => ({ items: [] });
+  await useWorkspaceStore().load();
+  const posts = (): { channelId: string; content: string; clientRequestId: string; mentionedUserIds?: string[] }[] =>
+    page.requests
+      .filter(({ method, path }) => method === 'POST' && path.endsWith('/message'))
+      .map(({ body }) => JSON.parse(body));
+  let seq = 0;
+  page.service['POST /api/app/message'] = ({ body }) => ({
+    ...JSON.parse(body),
+    id: `m${(seq += 1)}`,
+    seq,
+    creationTime: '',
+  });
+  const items = [agent('otto', 'Otto'), agent('petra', 'Petra', { vendorType: 'codex' })];
+  page.service['GET /api/app/agents'] = () => ({ items, totalCount: items.length });
+  await useAgentStore().fetchAgents({ workspaceId: 'w' });
+  const composer = mount(MessageComposer, {
+    props: { channelId: 'a', channelType: 'private', channelMembers: [member('otto'), member('petra')], ...props },
+    attachTo: document.body,
+  });
+  const field = composer.get('textarea');
+  const write = async (text: string): Promise<void> => {
+    field.element.value = text;
+    field.element.setSelectionRange(text.length, text.length);
+    await field.trigger('input');
+    await flushPromises();
+  };
+  const press = async (key: string, more = {}): Promise<void> => {
+    await field.trigger('keydown', { key, ...more });
+    await flushPromises();
+  };
+  const toasts = (): string[] => useUiFeedbackStore().toasts.map(({ message }) => message);
+  return { ...page, composer, field, write, press, posts, toasts };
+}
+
+describe('sending', () => {
+  it('goes to where the message was written, and leaves what is written elsewhere', async () => {
+    const allowed = Promise.withResolvers<boolean>();
+    const { composer, write, press, posts, field, requests } = await openComposer({
+      onBeforeSend: () => allowed.promise,
+    });
+    useChannelStore().draftAt({ channelId: 'b' }).text.value = 'for b';
+    await write('for a');
+    await press('Enter');
+    await press('Enter');
+    await composer.setProps({ channelId: 'b' });
+    allowed.resolve(true);
+    await flushPromises();
+    expect(posts().map(({ content }) => content)).toEqual(['for a']);
+    expect(requests.at(-1)!.path).toContain('message');
+    expect(field.element.value).toBe('for b');
+    expect(useChannelStore().draftAt({ channelId: 'a' }).text.value).toBe('');
+  });
+
+  it('keeps the message and its id for the next try', async () => {
+    const { write, press, posts, service, field, toasts } = await openComposer();
+    const accept = service['POST /api/app/message']!;
+    service['POST /api/app/message'] = () => reply(400, { error: { message: 'Not now' } });
+    await write('hello');
+    await press('Enter');
+    expect(toasts()).toContain('Not now');
+    expect(field.element.value).toBe('hello');
+    service['POST /api/app/message'] = accept;
+    await press('Enter');
+    const [first, second] = posts();
+    expect(second!.clientRequestId).toBe(first!.clientRequestId);
+    expect(field.element.value).toBe('');
+  });
+
+  it.each([
+    [
+      'the connection is lost',
+      () => useConnectionState().setReconnecting(),
+      'Connection lost. Please wait for reconnection.',
+    ],
+    ['a file is on its way', () => void useUploadStore().startUpload('a', new File(['x'], 'a.txt')), undefined],
+  ])('waits while %s', async (_, happen, told) => {
+    const { write, press, posts, toasts, field } = await openComposer();
+    vi.spyOn(attachmentApi, 'uploadWithProgress').mockReturnValue(new Promise(() => {}));
+    happen();
+    await write('hello');
+    await press('Enter');
+    expect([posts(), toasts(), field.element.value]).toEqual([[], told ? [told] : [], 'hello']);
+  });
+
+  it('says nothing of a message that its host has stopped', async () => {
+    const onSend = vi.fn(async () => {
+      throw createMessageSendInterruptedError();
+    });
+    const { write, press, posts, toasts, field } = await openComposer({ onSend });
+    await write('hello');
+    await press('Enter');
+    expect(onSend).toHaveBeenCalledWith('hello', undefined, undefined, expect.any(String));
+    expect([posts(), toasts(), field.element.value]).toEqual([[], [], 'hello']);
+  });
+});
+
+describe('mentions', () => {
+  const options = (): string[] =>
+    Array.from(document.querySelectorAll('[role=option]'), ({ textContent }) => textContent!);
+
+  it('are found with the keyboard, sent, and end with their name', async () => {
+    const { write, press, posts, field } = await openComposer();
+    await write('ask @');
+    expect(options()).toEqual(['Otto', 'Petra']);
+    await write('ask @pe');
+    await press('Enter');
+    expect(field.element.value).toBe('ask @Petra ');
+    expect(options()).toEqual([]);
+    await write('ask @Petra and @');
+    await press('Tab');
+    await write(`${field.element.value.replace('@Petra', '@Petr')}please`);
+    await press('Enter');
+    expect(posts()).toMatchObject([{ content: 'ask @Petr and @Otto please', mentionedUserIds: ['otto'] }]);
+  });
+
+  it('of a single agent are its skills', async () => {
+    const { write, service } = await openComposer({ channelType: 'dm', channelMembers: [member('otto')] });
+    service['GET /api/app/agents/otto/runtime-tools'] = () => ({ available: true, tools: [{ name: 'pdf-tables' }] });
+    await write('@');
+    expect(options()).toEqual(['pdf-tables']);
+  });
+});
+
+describe('files', () => {
+  const pick = async (composer: Awaited<ReturnType<typeof openComposer>>['composer'], files: File[]): Promise<void> => {
+    const event = new Event('paste', { cancelable: true });
+    Object.assign(event, { clipboardData: { files } });
+    composer.get('textarea').element.dispatchEvent(event);
+    await flushPromises();
+  };
+
+  it('are taken up to ten, and only those that every agent reads', async () => {
+    const { composer, toasts } = await openComposer();
+    vi.spyOn(attachmentApi, 'uploadWithProgress').mockReturnValue(new Promise(() => {}));
+    const slides = 'application/vnd.openxmlformats-officedocument.presentationml.presentation';
+    await pick(composer, [new File(['x'], 'plan.pptx', { type: slides }), new File(['x'], 'a.exe')]);
+    expect(toasts()).toEqual(["Otto's model doesn't support plan.pptx", 'This file type is not supported']);
+    await pick(
+      composer,
+      Array.from({ length: 11 }, (_, place) => new File(['x'], `${place}.txt`)),
+    );
+    expect(useUploadStore().getChannelUploads('a')).toHaveLength(10);
+    expect(toasts()).toContain('Too many attachments. Maximum 10 attachments per message');
+  });
+
+  it('of a kept message come back, and leave with its arrival', async () => {
+    const { composer, field } = await openComposer();
+    const snapshot: MessageSendSnapshot = {
+      content: 'hello @Otto',
+      attachments: [{ id: 'f', filename: 'a.pdf', mimeType: 'application/pdf', sizeBytes: 1 }],
+      mentionedAgents: [{ id: 'otto', name: 'Otto' }],
+      mentionedSkills: [],
+      clientRequestId: 'r1',
+    };
+    expect(composer.vm.restoreSendSnapshot(snapshot)).toBe(true);
+    await flushPromises();
+    expect(composer.text()).toContain('a.pdf');
+    expect(composer.vm.confirmSendSnapshot('other')).toBe(false);
+    expect(field.element.value).toBe('hello @Otto');
+    expect(composer.vm.confirmSendSnapshot('r1')).toBe(true);
+    await flushPromises();
+    expect([field.element.value, useUploadStore().getChannelUploads('a')]).toEqual(['', []]);
+  });
+});
