@@ -66,6 +66,16 @@ export class Desk {
     this.workbench = new Workbench(this.program.page, this.surroundings);
   }
 
+  /** Ends the page's process. The window gets another page by itself. */
+  async crashPage(): Promise<void> {
+    const session = await this.page.context().newCDPSession(this.page);
+    const crashed = this.page.waitForEvent('crash');
+    void session.send('Page.crash').catch(() => {});
+    await crashed;
+    this.program.page = await this.program.findPage();
+    this.workbench = new Workbench(this.page, this.surroundings);
+  }
+
   /** Quits as the user does, and answers the exit code. */
   quit(): Promise<number | null> {
     void this.page.evaluate(() => window.desktopApi?.quitApp()).catch(() => {});

@@ -10,6 +10,8 @@ export interface RunningProgram {
   /** Of the host, which may have been started by another process. */
   pid: number;
   page: Page;
+  /** Finds the page again after a crash. */
+  findPage(): Promise<Page>;
   /** What the host has written. */
   log: string[];
   /** Settles with the exit code. */
@@ -39,8 +41,11 @@ export async function startProgram(
     void ended.then(() => reject(new Error(`It did not start: ${log.join('\n')}`)));
   });
   const { debugPort, pid } = await ready;
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
-  return { process: child, pid, page: browser.contexts()[0]!.pages()[0]!, log, ended };
+  const findPage = async (): Promise<Page> => {
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
+    return browser.contexts()[0]!.pages()[0]!;
+  };
+  return { process: child, pid, page: await findPage(), findPage, log, ended };
 }
 
 /** The command lines of what the program has started: all of it got its home folder. */

@@ -8,7 +8,7 @@ import { delay } from '#app-shared/base/clock.ts';
 import { Bus } from '#desktop/services/linux/bus.ts';
 import { startVirtualDisplay } from '#desktop/virtual-display.ts';
 import { type Models, startModels } from '#dev/models/index.ts';
-import { type OnlineService, startOnlineService } from '#dev/online-service/index.ts';
+import { type OnlineService, type OnlineServiceOptions, startOnlineService } from '#dev/online-service/index.ts';
 
 /** A desktop of its own with a key ring, the online service, and models that play what they are told. */
 export interface Surroundings {
@@ -34,7 +34,10 @@ const BUS_CONFIG = (folder: string) => `<!DOCTYPE busconfig PUBLIC "-//freedeskt
 <policy context="default"><allow send_destination="*"/><allow receive_sender="*"/><allow own="*"/></policy></busconfig>`;
 
 /** The service has a certificate only when somebody needs it: remote access takes no line without. */
-export async function startSurroundings({ secure = false } = {}): Promise<Surroundings> {
+export async function startSurroundings({
+  secure = false,
+  accessTokenSeconds,
+}: Pick<OnlineServiceOptions, 'secure' | 'accessTokenSeconds'> = {}): Promise<Surroundings> {
   const folder = mkdtempSync(join(tmpdir(), 'workbench-'));
   const inFolder = (name: string): string => {
     mkdirSync(join(folder, name), { recursive: true });
@@ -54,6 +57,7 @@ export async function startSurroundings({ secure = false } = {}): Promise<Surrou
   const stopNotices = await serveNotices(bus.address, notices);
   const service = await startOnlineService({
     secure,
+    accessTokenSeconds,
     modelsUrl: models.url,
     onSignInCode: ({ email, code }) => void codes.set(email, code),
   });

@@ -106,6 +106,18 @@ export class Workbench {
     await this.part('settingsDialog-close').click();
   }
 
+  async deleteProvider(name: string): Promise<void> {
+    const { page } = this;
+    await this.part('localCliExecutionSelector-trigger').click();
+    await page.getByRole('menuitem', { name: 'Add provider' }).click();
+    const card = this.part('modelProvidersView-custom-supplier-card', { hasText: name });
+    await card.locator('[data-skin-id="modelProvidersView-provider-menu-button"]').click();
+    await page.getByRole('menuitem', { name: 'Delete' }).click();
+    await page.getByRole('button', { name: 'Delete configuration' }).click();
+    await card.waitFor({ state: 'detached' });
+    await this.part('settingsDialog-close').click();
+  }
+
   async chooseModel(group: string, model: string): Promise<void> {
     await this.part('localCliExecutionSelector-trigger').click();
     await this.part('localCliExecutionSelector-group', { hasText: group }).click();

@@ -183,7 +183,12 @@ const resolvedExecutionSelection = variant(
       suppliers: listOf(supplierSummary),
     }),
   },
-  record({ status: oneOf('unavailable'), suppliers: listOf(supplierSummary) }),
+  /** With the choice that is gone. */
+  record({
+    status: oneOf('unavailable'),
+    selection: optional(selectionChoice),
+    suppliers: listOf(supplierSummary),
+  }),
 );
 export type ResolvedExecutionSelection = Infer<typeof resolvedExecutionSelection>;
 export const resolveExecutionSelectionResultCodec = resultEnvelopeCodec(resolvedExecutionSelection);

@@ -225,17 +225,24 @@ describe('the end of a sign-in', () => {
     expect(console.warn).toHaveBeenCalledWith('[local chat] authentication_cleanup_failed');
   });
 
-  test('comes with the end of the document, and with that of the program', async () => {
-    const { window, host, services, documentEnd, signIn } = start();
+  test('comes with that of its page only when no other one comes, and with that of the program', async () => {
+    const { clock, window, host, services, documentEnd, signIn } = start();
+    const event = { schemaVersion: 1, revision: 4, type: 'session_index.invalidated', indexRevision: 'r1' } as const;
     await signIn();
-    expect(host.currentAccountContext()).toMatchObject({ accountId: 'ada', windowId: 1, accessToken: 'token' });
-    window.page = 8;
-    documentEnd.emit({ windowId: 1, reason: 'replaced' });
-    await settled();
+    for (const returns of [true, false]) {
+      window.page = 8;
+      documentEnd.emit({ windowId: 1, reason: 'lost' });
+      await settled();
+      expect(host.currentAccountContext()).toMatchObject({ accountId: 'ada', windowId: 1, accessToken: 'token' });
+      expect(host.publish('event', event)).toBe(false);
+      expect(services.stopAll).not.toHaveBeenCalled();
+      window.page = 7;
+      if (returns) await signIn();
+    }
+    await clock.advance(MINUTE);
     expect(host.currentAccountContext()).toBeUndefined();
     expect(services.stopAll).toHaveBeenCalledOnce();
 
-    window.page = 7;
     await signIn();
     await Promise.all([host.stopAll(), host.stopAll()]);
     expect(services.clearPendingForWindow).toHaveBeenCalledTimes(2);
@@ -346,10 +353,10 @@ test('subscribers hear the news without a page, each whatever the others do, unt
   expect(host.publicEvents.watermark).toBe(40);
 });
 
-test('who acts under a sign-in loses it for good with its end, and with a new epoch', async () => {
+test('who acts under a sign-in loses it for good with its end', async () => {
   const { host, signIn, signOut } = start();
   expect(host.captureProductionAccountContext()).toBeUndefined();
-  for (const end of [signIn, signOut]) {
+  for (const end of [() => signIn('bob'), signOut]) {
     await signIn();
     const { assertCurrent, signal } = host.captureProductionAccountContext()!.runtimeAuthorization;
     expect([assertCurrent(), signal.aborted]).toEqual([true, false]);

@@ -52,8 +52,6 @@ export interface LocalCliChatServices {
   onAuthenticationAuthorized(authorization: RendererAuthorization): void;
   /** Forgets what belonged to a sign-in that has ended. */
   clearPendingForWindow(closed: RendererAuthorization): unknown;
-  /** The account has signed out, or another one has come. Not called when its page only loads anew. */
-  accountLeft?(left: RendererAuthorization): unknown;
   /** Stops every agent. */
   stopAll(): unknown;
 }
@@ -78,7 +76,6 @@ export class LocalCliChatHost {
     this.#guard = new LocalCliAuthenticationGuard({
       isShown: (frame) => isSameFrame(frame, currentFrameIdentity(mainWindow.current)),
       onAuthenticationClosed: (closed) => this.#closeAuthenticatedSideEffects(closed),
-      onAccountLeft: (left) => void this.#services?.accountLeft?.(left),
       onAuthenticationExpiring: ({ accountId, authEpoch }) =>
         mainWindow.push(channelOf('remoteAccess', 'authenticationRefresh'), {
           accountId,
@@ -100,7 +97,8 @@ export class LocalCliChatHost {
     });
     mainWindow.onDocumentEnd(({ windowId, reason }) => {
       this.#repeatedItems.forget();
-      void this.#guard.closeWindow(windowId, { mayReturn: reason !== 'closed' });
+      if (reason === 'closed') void this.#guard.closeWindow(windowId);
+      else this.#guard.expectReturn(windowId);
     });
   }
 
@@ -129,10 +127,10 @@ export class LocalCliChatHost {
     );
   }
 
-  /** The sign-in of the page that the main window shows, for services that act for its user. Nothing without one. */
+  /** The sign-in of the main window, for services that act for its user. Nothing without one. */
   currentAccountContext(): CredentialContext | undefined {
-    const frame = currentFrameIdentity(this.#options.mainWindow.current);
-    return frame && this.#guard.authorize(frame);
+    const window = this.#options.mainWindow.current;
+    return window && this.#guard.accountOf(window.id);
   }
 
   /** The present sign-in, for a paired browser to act under. */
@@ -148,10 +146,10 @@ export class LocalCliChatHost {
     if (stream === 'event') this.publicEvents.publishEvent(news as UnifiedEvent);
     if (stream === 'unreadChanged') this.publicEvents.publishUnreadChanged((news as UnreadState).revision);
     const { mainWindow } = this.#options;
-    const window = mainWindow.current;
-    if (!window || !this.#guard.isWindowAuthorized(window.id)) return false;
+    const frame = currentFrameIdentity(mainWindow.current);
+    if (!frame || !this.#guard.authorize(frame)) return false;
     try {
-      const shown = this.#services?.projectResources?.(news, window.id) ?? news;
+      const shown = this.#services?.projectResources?.(news, frame.windowId) ?? news;
       const [carried, ...given] = stream === 'event' ? this.#repeatedItems.leaveOut(shown as UnifiedEvent) : [shown];
       const checked = mended<unknown>(localCliChatChannels[stream].payload, carried);
       if (checked !== undefined && mainWindow.push(channelOf('localCliChat', stream), checked, ...given)) return true;

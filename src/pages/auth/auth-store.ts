@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, onScopeDispose, ref, shallowRef } from 'vue';
+import { boundedWait } from '#app-shared/base/clock.ts';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { AuthenticationState } from '#shared-types/local-cli-chat/session.ts';
@@ -21,6 +22,7 @@ export type TokenRefreshResult =
   | { readonly success: false; readonly error: 'permanent' | 'temporary' };
 
 const permanentFailure = { success: false, error: 'permanent' } as const;
+const renewalWait = 3000;
 const givenUp: Refusal = { status: 0, error: 'user_cancelled' };
 
 /** The user's sign-in to the online service. */
@@ -32,10 +34,8 @@ export const useAuthStore = defineStore('auth', () => {
   const oneTimeCode = useOneTimeCode();
   const host = useHostSignIn(currentAuthenticationState);
 
-  /**
-   * Looked at anew when the tokens change: one that runs out meanwhile is renewed by its next use and signs nobody out.
-   */
-  const isAuthenticated = computed(() => isUsable(tokens.value));
+  /** A token that runs out is renewed by its next use and signs nobody out, however long the service is away. */
+  const isAuthenticated = computed(() => isSignedIn(tokens.value));
   const userId = computed(() => jwtSubject(tokens.value.accessToken));
   const deviceRegistrationPending = computed(() => registration.value !== 'none');
   const canBootstrapAuthenticatedData = computed(() => isAuthenticated.value && !deviceRegistrationPending.value);
@@ -185,21 +185,22 @@ export const useAuthStore = defineStore('auth', () => {
   function currentAuthenticationState(): AuthenticationState {
     const { accessToken, expiresAt } = tokens.value;
     const accountId = jwtSubject(accessToken);
-    if (accessToken === null || !accountId || expiresAt === null || expiresAt <= Date.now()) {
+    if (accessToken === null || !accountId || expiresAt === null || !isSignedIn(tokens.value)) {
       return { state: 'unauthenticated' };
     }
     return { state: 'authenticated', accountId, expiresAt: new Date(expiresAt).toISOString(), accessToken };
   }
 
+  /** What the user does on this computer alone does not wait for a service that gives no answer. */
   async function ensureLocalCliAuthentication(force = false): Promise<boolean> {
     const { accessToken } = tokens.value;
-    const result = await getValidAccessToken(force);
-    if (!result.success) {
-      host.errorCode.value =
-        result.error === 'temporary' ? 'authentication_verification_unavailable' : 'authentication_required';
-      return false;
-    }
-    return result.token === accessToken ? host.sync() : host.lastSync();
+    const late = { success: false, error: 'temporary' } as const;
+    const result = await boundedWait(getValidAccessToken(force), renewalWait).catch(() => late);
+    if (result.success) return result.token === accessToken ? host.sync() : host.lastSync();
+    if (result.error === 'temporary' && isAuthenticated.value) return host.sync();
+    host.errorCode.value =
+      result.error === 'temporary' ? 'authentication_verification_unavailable' : 'authentication_required';
+    return false;
   }
 
   const unsubscribe = getOptionalPlatformAdapter()?.remoteAccess.onAuthenticationRefresh?.((request) => {
@@ -260,6 +261,9 @@ export const useAuthStore = defineStore('auth', () => {
     logout,
   };
 });
+
+const isSignedIn = (tokens: AuthTokens): boolean =>
+  tokens.accessToken !== null && (tokens.refreshToken !== null || isUsable(tokens));
 
 const isUsable = ({ accessToken, expiresAt }: AuthTokens): boolean =>
   accessToken !== null && (expiresAt === null || expiresAt > Date.now());

@@ -230,5 +230,6 @@ function settled(
     return { status: 'resolved', suppliers, selection: running };
   }
   if (reply.data.status === 'resolved') return { status: 'resolved', suppliers, selection: reply.data.selection };
-  return { status: 'unavailable', suppliers, ...(selection && { selection }) };
+  const gone = reply.data.selection ?? selection;
+  return { status: 'unavailable', suppliers, ...(gone && { selection: gone }) };
 }

@@ -9,7 +9,6 @@ import {
 } from '#shared-types/local-cli-chat/errors.ts';
 import type { AuthenticationSyncRequest } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import type { AuthenticationState } from '#shared-types/local-cli-chat/session.ts';
-import { AccountPresence } from './account-presence.ts';
 
 /** One document of a window. A reload or a navigation makes another one of it. */
 export interface FrameIdentity {
@@ -25,6 +24,7 @@ export interface RendererAuthorization {
 }
 
 export interface CredentialContext extends RendererAuthorization {
+  /** May be over while the service cannot be reached: whoever needs the token learns from the service that it is refused. */
   readonly expiresAtMs: number;
   readonly accessToken: string;
 }
@@ -34,8 +34,6 @@ export interface AuthenticationGuardOptions {
   isShown(frame: FrameIdentity): boolean;
   /** Ends what ran under the sign-in. The window's next one waits for it. */
   onAuthenticationClosed(closed: RendererAuthorization): unknown;
-  /** The account is gone, and not only a document of its window. Comes ahead of the end of a sign-in that still lasts. */
-  onAccountLeft(left: RendererAuthorization): void;
   /** Has the page renew its token. */
   onAuthenticationExpiring(expiring: RendererAuthorization): void;
   readonly clock?: Clock;
@@ -44,6 +42,8 @@ export interface AuthenticationGuardOptions {
 /** Timers stand still while the computer sleeps, so the clock is looked at all the time. */
 const CLOCK_CHECK_MS = 30_000;
 const RENEWAL_NOTICE_MS = 5 * 60_000;
+/** For a page that has crashed or loads anew to come back. */
+const RETURN_MS = 30_000;
 
 interface Account {
   accountId: string;
@@ -52,44 +52,50 @@ interface Account {
 }
 
 interface Binding {
-  readonly frame: FrameIdentity;
+  readonly windowId: number;
   readonly authEpoch: string;
+  /** The document that speaks for the sign-in. Nothing between two documents. */
+  page: number | undefined;
   /** The last state that the page has told; it counts them. */
   authSequence: number;
   account?: Account;
   stopWatch?: () => void;
+  stopWaiting?: () => void;
 }
 
-/** Binds the sign-in that a page reports to the document that reported it. */
+/**
+ * Binds the sign-in that a page reports to the document that reported it. It ends with a sign-out, with another account, and
+ * when its page does not come back; a token that has run out only asks for the next one.
+ */
 export class LocalCliAuthenticationGuard {
   readonly #options: AuthenticationGuardOptions;
   readonly #clock: Clock;
   readonly #bindings = new Map<number, Binding>();
   readonly #closures = new KeyedSerialQueue<number>();
-  readonly #presence: AccountPresence;
 
   constructor(options: AuthenticationGuardOptions) {
     this.#options = options;
     this.#clock = options.clock ?? systemClock;
-    this.#presence = new AccountPresence((left) => options.onAccountLeft(left), this.#clock);
   }
 
+  /** The account that a document finds signed in goes on as before when the document proves to be of the same one. */
   async initialize(frame: FrameIdentity, state: AuthenticationState): Promise<ResultEnvelope<{ authEpoch: string }>> {
-    const { windowId } = frame;
+    const { windowId, page } = frame;
     await this.#closures.run(windowId, () => {});
     if (!this.#options.isShown(frame)) return authenticationRequiredResult();
 
     const old = this.#bindings.get(windowId);
-    const account = this.#accountIn(state);
-    this.#presence.settle(windowId, account?.accountId);
+    const account = accountIn(state);
     if (!account && state.state === 'authenticated') {
       if (old) await this.#signOut(old);
       return authenticationRequiredResult();
     }
-    const goesOn = account?.accountId === old?.account?.accountId && this.#isSignedIn(old);
-    const binding = this.#bind(frame);
+    const goesOn = old?.account !== undefined && old.account.accountId === account?.accountId;
+    const binding = goesOn ? old : this.#bind(frame);
     if (old && !goesOn) await this.#finish(old);
     if (this.#bindings.get(windowId) !== binding) return authenticationRequiredResult();
+    binding.stopWaiting?.();
+    Object.assign(binding, { page, authSequence: 0 });
     if (account) this.#signIn(binding, account);
     return succeeded({ authEpoch: binding.authEpoch });
   }
@@ -98,7 +104,7 @@ export class LocalCliAuthenticationGuard {
     const binding = this.#bindingOf(frame);
     if (binding?.authEpoch !== authEpoch || authSequence <= binding.authSequence) return authenticationRequiredResult();
 
-    const account = this.#accountIn(state);
+    const account = accountIn(state);
     if (account && (!binding.account || binding.account.accountId === account.accountId)) {
       binding.authSequence = authSequence;
       this.#signIn(binding, account);
@@ -110,93 +116,94 @@ export class LocalCliAuthenticationGuard {
 
   /** Nothing when the document is not signed in, or no longer. */
   authorize(frame: FrameIdentity): CredentialContext | undefined {
-    const binding = this.#bindingOf(frame);
-    if (!binding?.account) return undefined;
-    if (this.#isSignedIn(binding)) return { ...binding.account, ...authorizationOf(binding, binding.account) };
-    void this.#signOut(binding);
-    return undefined;
+    return contextOf(this.#bindingOf(frame));
+  }
+
+  /** Who is signed in in the window, also while it is between two documents. */
+  accountOf(windowId: number): CredentialContext | undefined {
+    return contextOf(this.#bindings.get(windowId));
   }
 
   isEpochAuthorized(windowId: number, authEpoch: string): boolean {
-    const binding = this.#bindings.get(windowId);
-    return binding?.authEpoch === authEpoch && this.#isSignedIn(binding);
+    return this.accountOf(windowId)?.authEpoch === authEpoch;
   }
 
-  isWindowAuthorized(windowId: number): boolean {
-    return this.#isSignedIn(this.#bindings.get(windowId));
+  /** The document is gone. What runs under its sign-in goes on for as long as the next one may take. */
+  expectReturn(windowId: number): void {
+    const binding = this.#bindings.get(windowId);
+    if (!binding) return;
+    binding.page = undefined;
+    binding.stopWaiting?.();
+    binding.stopWaiting = this.#clock.after(RETURN_MS, () => void this.closeWindow(windowId));
   }
 
   /** Settles when everything that ran under the window's sign-in has ended. */
-  async closeWindow(windowId: number, { mayReturn = false } = {}): Promise<void> {
-    if (!mayReturn) this.#presence.settle(windowId);
+  async closeWindow(windowId: number): Promise<void> {
     const binding = this.#bindings.get(windowId);
     if (!binding) return;
-    binding.stopWatch?.();
     this.#bindings.delete(windowId);
-    await this.#finish(binding, mayReturn);
+    await this.#finish(binding);
   }
 
   async closeAll(): Promise<void> {
-    this.#presence.settleAll();
     await Promise.all(Array.from(this.#bindings.keys(), (windowId) => this.closeWindow(windowId)));
   }
 
   #bindingOf({ windowId, page }: FrameIdentity): Binding | undefined {
     const binding = this.#bindings.get(windowId);
-    return binding?.frame.page === page ? binding : undefined;
-  }
-
-  #isSignedIn(binding: Binding | undefined): boolean {
-    return binding?.account !== undefined && binding.account.expiresAtMs > this.#clock.now();
-  }
-
-  #accountIn(state: AuthenticationState): Account | undefined {
-    if (state.state === 'unauthenticated') return undefined;
-    const accountId = state.accountId.trim();
-    const expiresAtMs = Date.parse(state.expiresAt);
-    const isValid = accountId !== '' && expiresAtMs > this.#clock.now();
-    return isValid ? { accountId, expiresAtMs, accessToken: state.accessToken } : undefined;
+    return binding?.page === page ? binding : undefined;
   }
 
   /** A fresh epoch, signed out. */
-  #bind(frame: FrameIdentity): Binding {
-    this.#bindings.get(frame.windowId)?.stopWatch?.();
-    const binding = { frame, authEpoch: randomUUID(), authSequence: 0 };
-    this.#bindings.set(frame.windowId, binding);
+  #bind({ windowId, page }: Pick<Binding, 'windowId' | 'page'>): Binding {
+    const binding = { windowId, page, authEpoch: randomUUID(), authSequence: 0 };
+    this.#bindings.set(windowId, binding);
     return binding;
   }
 
   #signIn(binding: Binding, account: Account): void {
-    binding.stopWatch?.();
     binding.account = account;
     const lifetime = account.expiresAtMs - this.#clock.now();
-    this.#watch(binding, account, Math.min(RENEWAL_NOTICE_MS, lifetime / 10));
-  }
-
-  #watch(binding: Binding, account: Account, notice: number): void {
-    const remaining = account.expiresAtMs - this.#clock.now();
-    if (remaining <= 0) return void this.#signOut(binding);
-    if (remaining <= notice) this.#options.onAuthenticationExpiring(authorizationOf(binding, account));
-    const next = Math.min(remaining > notice ? remaining - notice : remaining, CLOCK_CHECK_MS);
-    binding.stopWatch = this.#clock.after(next, () => this.#watch(binding, account, notice));
+    const renewAtMs = account.expiresAtMs - Math.min(RENEWAL_NOTICE_MS, lifetime / 10);
+    const watch = (): void => {
+      binding.stopWatch?.();
+      const wait = renewAtMs - this.#clock.now();
+      binding.stopWatch = this.#clock.after(wait > 0 ? Math.min(wait, CLOCK_CHECK_MS) : CLOCK_CHECK_MS, () => {
+        if (this.#clock.now() >= renewAtMs) this.#options.onAuthenticationExpiring(authorizationOf(binding, account));
+        watch();
+      });
+    };
+    watch();
   }
 
   async #signOut(binding: Binding): Promise<void> {
-    this.#bind(binding.frame);
+    this.#bind(binding);
     await this.#finish(binding);
   }
 
-  async #finish(binding: Binding, mayReturn = false): Promise<void> {
-    const { account, frame } = binding;
+  async #finish(binding: Binding): Promise<void> {
+    const { account, windowId } = binding;
+    binding.stopWatch?.();
+    binding.stopWaiting?.();
     if (!account) return;
     const closed = authorizationOf(binding, account);
-    if (mayReturn) this.#presence.expectReturn(closed);
-    else this.#options.onAccountLeft(closed);
-    await this.#closures.run(frame.windowId, () => this.#options.onAuthenticationClosed(closed)).catch(() => {});
+    await this.#closures.run(windowId, () => this.#options.onAuthenticationClosed(closed)).catch(() => {});
   }
 }
 
-const authorizationOf = (
-  { authEpoch, frame: { windowId } }: Binding,
-  { accountId }: Account,
-): RendererAuthorization => ({ accountId, authEpoch, windowId });
+function accountIn(state: AuthenticationState): Account | undefined {
+  if (state.state === 'unauthenticated') return undefined;
+  const accountId = state.accountId.trim();
+  const expiresAtMs = Date.parse(state.expiresAt);
+  const isValid = accountId !== '' && !Number.isNaN(expiresAtMs);
+  return isValid ? { accountId, expiresAtMs, accessToken: state.accessToken } : undefined;
+}
+
+const contextOf = (binding: Binding | undefined): CredentialContext | undefined =>
+  binding?.account && { ...binding.account, ...authorizationOf(binding, binding.account) };
+
+const authorizationOf = ({ authEpoch, windowId }: Binding, { accountId }: Account): RendererAuthorization => ({
+  accountId,
+  authEpoch,
+  windowId,
+});

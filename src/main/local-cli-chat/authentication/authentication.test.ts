@@ -13,7 +13,6 @@ let clock: ManualClock;
 let shownPage: number;
 let finishClosure: (() => void) | undefined;
 const closed = vi.fn<(authorization: RendererAuthorization) => unknown>();
-const left = vi.fn<(authorization: RendererAuthorization) => void>();
 const expiring = vi.fn<(authorization: RendererAuthorization) => void>();
 let guard: LocalCliAuthenticationGuard;
 
@@ -37,12 +36,10 @@ beforeEach(() => {
   shownPage = frame.page;
   finishClosure = undefined;
   closed.mockReset();
-  left.mockReset();
   expiring.mockReset();
   guard = new LocalCliAuthenticationGuard({
     isShown: ({ page }) => page === shownPage,
     onAuthenticationClosed: closed,
-    onAccountLeft: left,
     onAuthenticationExpiring: expiring,
     clock,
   });
@@ -70,23 +67,13 @@ describe('the sign-in of a page', () => {
   test.each([
     { name: 'signs out', next: () => signedOut, ok: true },
     { name: 'becomes another account', next: () => account('bob'), ok: false },
-    { name: 'reports a time that is over', next: () => account('ada', -1), ok: false },
     { name: 'names nobody', next: () => account('  '), ok: false },
   ])('ends when the page $name', async ({ next, ok }) => {
     const epoch = await signIn(account('ada'));
     expect(await sync(epoch, 1, next())).toBe(ok);
-    expect(guard.isWindowAuthorized(1)).toBe(false);
+    expect(guard.accountOf(1)).toBeUndefined();
     expect(closed.mock.calls).toEqual([[{ accountId: 'ada', authEpoch: epoch, windowId: 1 }]]);
     expect(await sync(epoch, 2, account('ada'))).toBe(false);
-  });
-
-  test('goes on under a new epoch when the same account begins again', async () => {
-    const first = await signIn(account('ada'));
-    const second = await signIn(account('ada'));
-    expect(second).not.toBe(first);
-    expect(guard.isEpochAuthorized(1, first)).toBe(false);
-    expect(guard.isEpochAuthorized(1, second)).toBe(true);
-    expect(closed).not.toHaveBeenCalled();
   });
 
   test('waits until the one before it is cleared away', async () => {
@@ -94,7 +81,7 @@ describe('the sign-in of a page', () => {
     holdClosures();
     const next = signIn(account('bob'));
     await settled();
-    expect(guard.isWindowAuthorized(1)).toBe(false);
+    expect(guard.accountOf(1)).toBeUndefined();
     finishClosure!();
     expect(await next).not.toBe('refused');
     expect(guard.authorize(frame)?.accountId).toBe('bob');
@@ -110,10 +97,10 @@ describe('the sign-in of a page', () => {
     finishClosure!();
     await closing;
     expect(await late).toBe('refused');
-    expect(guard.isWindowAuthorized(1)).toBe(false);
+    expect(guard.accountOf(1)).toBeUndefined();
   });
 
-  test('is renewed ahead of its expiry, and ends at it when no new token came', async () => {
+  test('is renewed ahead of its expiry, and outlasts a token for which the service has no successor', async () => {
     const epoch = await signIn(account('ada', 60));
     await clock.advance(54 * MINUTE);
     expect(expiring).not.toHaveBeenCalled();
@@ -124,20 +111,15 @@ describe('the sign-in of a page', () => {
     expiring.mockClear();
     await clock.advance(50 * MINUTE);
     expect(expiring).not.toHaveBeenCalled();
+
+    await clock.advance(600 * MINUTE);
+    expect(guard.authorize(frame)?.authEpoch).toBe(epoch);
     expect(closed).not.toHaveBeenCalled();
-
-    await clock.advance(10 * MINUTE);
-    expect(expiring.mock.calls.length).toBeGreaterThan(1);
-    expect(closed).toHaveBeenCalledOnce();
-    expect(guard.isWindowAuthorized(1)).toBe(false);
-  });
-
-  test('ends with the request that comes after a sleep longer than its lifetime', async () => {
-    await signIn(account('ada', 60));
-    vi.spyOn(clock, 'now').mockReturnValue(NOW + 61 * MINUTE);
-    expect(guard.authorize(frame)).toBeUndefined();
-    await settled();
-    expect(closed).toHaveBeenCalledOnce();
+    expiring.mockClear();
+    expect(await sync(epoch, 2, account('ada', -600))).toBe(true);
+    expect(expiring).not.toHaveBeenCalled();
+    await clock.advance(MINUTE);
+    expect(expiring).toHaveBeenCalledTimes(2);
   });
 
   test('closes in every window, even when the work after it fails', async () => {
@@ -152,33 +134,39 @@ describe('the sign-in of a page', () => {
   });
 });
 
-describe('an account whose page loads anew', () => {
-  const reload = async () => {
-    await signIn(account('ada'));
-    await guard.closeWindow(1, { mayReturn: true });
-    expect([closed.mock.calls.length, left.mock.calls.length]).toEqual([1, 0]);
+describe('an account whose page has crashed or loads anew', () => {
+  const losePage = async (): Promise<string> => {
+    const epoch = await signIn(account('ada'));
+    guard.expectReturn(1);
+    shownPage = 8;
+    expect([guard.authorize(frame), guard.accountOf(1)?.authEpoch]).toEqual([undefined, epoch]);
+    return epoch;
   };
+  const next = { windowId: 1, page: 8 };
 
-  test('has not left when it comes back', async () => {
-    await reload();
-    await signIn(account('ada'));
-    await clock.advance(2 * MINUTE);
-    expect(left).not.toHaveBeenCalled();
-    closed.mockImplementation(() => expect(left).toHaveBeenCalledOnce());
-    await signIn(account('bob'));
-    expect(closed).toHaveBeenCalledTimes(2);
+  test('goes on as before when the new one is in time and of the same account', async () => {
+    const epoch = await losePage();
+    await clock.advance(29_000);
+    expect(await signIn(account('ada'), next)).toBe(epoch);
+    expect(await sync(epoch, 1, account('ada'), next)).toBe(true);
+    expect(await sync(epoch, 2, signedOut)).toBe(false);
+    await clock.advance(MINUTE);
+    expect(guard.authorize(next)?.authEpoch).toBe(epoch);
+    expect(closed).not.toHaveBeenCalled();
   });
 
   test.each<[string, () => unknown]>([
-    ['another one comes', () => signIn(account('bob'))],
-    ['nobody is signed in any more', () => signIn(signedOut)],
+    ['another account comes', () => signIn(account('bob'), next)],
+    ['nobody is signed in any more', () => signIn(signedOut, next)],
     ['the window closes', () => guard.closeWindow(1)],
     ['the program ends', () => guard.closeAll()],
-    ['the page stays away', () => clock.advance(MINUTE)],
-  ])('has left when %s', async (_, next) => {
-    await reload();
-    await next();
-    expect(left.mock.calls).toEqual([[expect.objectContaining({ accountId: 'ada', windowId: 1 })]]);
+    ['no page comes', () => clock.advance(31_000)],
+  ])('ends when %s', async (_, step) => {
+    const authEpoch = await losePage();
+    await step();
+    await clock.advance(MINUTE);
+    expect(closed.mock.calls).toEqual([[{ accountId: 'ada', authEpoch, windowId: 1 }]]);
+    expect(guard.isEpochAuthorized(1, authEpoch)).toBe(false);
   });
 });
 

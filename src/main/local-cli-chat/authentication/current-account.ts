@@ -10,12 +10,10 @@ export interface CurrentAccount {
   /** Runs when a page has signed in, and each time it has confirmed that it still is. */
   onSignIn(step: (signedIn: RendererAuthorization) => void): void;
   /**
-   * For whoever keeps something of the account, to be called where he is made: the step forgets it. It runs at the end of
-   * each sign-in, also when the page only loads anew. The youngest service starts, none waits for another.
+   * For whoever keeps something of the account, to be called where he is made: the step forgets it. It runs when the account
+   * has left, not when its page loads anew and comes back. The youngest service starts, none waits for another.
    */
   onEnd(step: AccountStep): void;
-  /** Runs ahead of those steps, and only when the account has left: not when its page loads anew and comes back. */
-  onLeave(step: AccountStep): void;
 }
 
 export type AccountStep = (closed: RendererAuthorization) => unknown;
@@ -25,7 +23,6 @@ export class AccountScope implements CurrentAccount {
   readonly context: () => CredentialContext | undefined;
   readonly #signIns: ((signedIn: RendererAuthorization) => void)[] = [];
   readonly #ends: AccountStep[] = [];
-  readonly #leaves: AccountStep[] = [];
   #ended: Promise<unknown> = Promise.resolve();
 
   constructor(currentContext: () => CredentialContext | undefined) {
@@ -48,17 +45,11 @@ export class AccountScope implements CurrentAccount {
     this.#ends.unshift(step);
   }
 
-  onLeave(step: AccountStep): void {
-    this.#leaves.unshift(step);
-  }
-
   readonly signIn = (signedIn: RendererAuthorization): void => {
     for (const step of this.#signIns) step(signedIn);
   };
 
   readonly end = (closed: RendererAuthorization): Promise<unknown> => (this.#ended = runAll(this.#ends, closed));
-
-  readonly leave = (left: RendererAuthorization): Promise<unknown> => runAll(this.#leaves, left);
 
   /** Settles when all has stopped that belonged to the last sign-in. */
   readonly hasEnded = (): Promise<unknown> => this.#ended;

@@ -64,7 +64,6 @@ export function openChat(desktop: Desktop): OpenedChat {
         operations,
         projectResources,
         onAuthenticationAuthorized: account.signIn,
-        accountLeft: account.leave,
         clearPendingForWindow: account.end,
         stopAll: () => stopAfter(account.hasEnded),
       });

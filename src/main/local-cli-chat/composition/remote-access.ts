@@ -159,6 +159,6 @@ export function startRemoteAccess(chat: Chat, options: RemoteAccessOptions): voi
     reconcile();
   });
   account.onEnd(reconcile);
-  account.onLeave(() => manager.accountClosed());
+  account.onEnd(() => manager.accountClosed());
   surface.serve('remoteAccess', remoteAccessChannels, createRemoteAccessOperations(manager, reconcile));
 }

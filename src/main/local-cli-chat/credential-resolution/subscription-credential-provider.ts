@@ -169,7 +169,7 @@ export class SubscriptionCredentialProvider implements SubscriptionCredentialSou
   /** The present sign-in. Its key differs for each account and each time that it signs in. */
   #authentication(): CredentialContext & { key: string } {
     const authentication = this.#options.getAuthentication();
-    if (!authentication?.accessToken || authentication.expiresAtMs <= this.#clock.now()) {
+    if (!authentication?.accessToken) {
       this.clear();
       throw authenticationRequired();
     }

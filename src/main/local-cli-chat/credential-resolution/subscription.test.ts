@@ -111,9 +111,6 @@ describe('credential', () => {
     const cleared = keyOf();
     provider.clear();
     await expect(cleared).rejects.toMatchObject({ code: 'credential_endpoint_unavailable', retryable: true });
-
-    authentication = { ...authentication, expiresAtMs: clock.now() };
-    await expect(keyOf()).rejects.toThrow('Authentication is required');
   });
 
   it('is not waited for without end', async () => {

@@ -1,10 +1,5 @@
 import { errorResult, succeeded, type VoidResult } from '#shared-types/local-cli-chat/errors.ts';
-import {
-  type PermissionMode,
-  sessionHostKey,
-  type SessionRef,
-  type VendorType,
-} from '#shared-types/local-cli-chat/session.ts';
+import { type PermissionMode, sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type {
   ExecutionSelection,
   QueuePausedReason,
@@ -44,10 +39,7 @@ export interface SelectionDeletionHold {
 
 export interface ExplicitSelectionDeletion {
   target: RuntimeSelectionTarget;
-  /** The agent whose sessions move: the other's need another model in its place. */
-  vendorType: VendorType;
   catalogRevision: number;
-  fallback?: SelectionChoice;
 }
 
 export interface ExecutionSelectionOptions {
@@ -194,24 +186,12 @@ export class ExecutionSelections {
     };
   }
 
-  async applyExplicitSelectionDeletion({
-    target,
-    vendorType,
-    catalogRevision,
-    fallback,
-  }: ExplicitSelectionDeletion): Promise<void> {
+  /** Another model may belong to another company, or be billed: only the user puts it in the place of the deleted one. */
+  async applyExplicitSelectionDeletion({ target, catalogRevision }: ExplicitSelectionDeletion): Promise<void> {
     const deletions = this.#options.configuration.recordsWith(target).map(async (record) => {
-      if (record.vendorType !== vendorType) return;
       record.catalogRevision = Math.max(record.catalogRevision, catalogRevision);
-      if (fallback) record.select({ ...fallback, vendorType, catalogRevision });
-      else {
-        record.publish({ type: 'execution_selection.changed' });
-        record.publish({
-          type: 'sendability.changed',
-          sendability: { canSend: false, reason: 'selection_required' },
-        });
-        record.queue.pause('selection_required');
-      }
+      record.publish({ type: 'execution_selection.changed' });
+      waitForSelection(record);
       await this.#options.configuration.stopBetweenTurns(record);
     });
     await Promise.all(deletions);
@@ -227,12 +207,18 @@ export class ExecutionSelections {
           (availableVendorTypes ?? [vendorType]).includes(selection.vendorType) &&
           models.some(({ modelId }) => modelId === selection.modelId),
       );
-      const canSend = offers.length === 1;
-      if (canSend && (configurationState || record.queue.pausedReason === 'selection_required')) continue;
-      const sendability = canSend ? { canSend } : { canSend, reason: 'provider_unavailable' };
-      record.publish({ type: 'sendability.changed', sendability });
+      if (offers.length !== 1) waitForSelection(record);
+      else if (!configurationState) {
+        record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
+        if (record.queue.pausedReason === 'selection_required') record.queue.continueQueue();
+      }
     }
   }
+}
+
+function waitForSelection(record: SessionRuntimeRecord): void {
+  record.publish({ type: 'sendability.changed', sendability: { canSend: false, reason: 'selection_required' } });
+  record.queue.pause('selection_required');
 }
 
 /** What has changed in the meantime stays. */

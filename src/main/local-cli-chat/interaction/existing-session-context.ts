@@ -4,6 +4,7 @@ import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts'
 import type { SessionIndexEntry } from '../history/index.ts';
 import type { SelectionCatalog } from './selection-options.ts';
 import type { ExistingSessionContext } from './live-sessions.ts';
+import { normalizedSelection } from './supplier-catalog.ts';
 
 export interface StoredSessionContext extends ExistingSessionContext {
   /** The agent itself does not list the session yet. */
@@ -47,9 +48,10 @@ export class ExistingSessionContextResolver {
   async #selectionOf(session: SessionRef): Promise<SelectionChoice | undefined> {
     const { catalog, findStoredSelection } = this.#options;
     const { vendorType } = session;
-    const selection = await findStoredSelection(session);
-    const known = selection && (await catalog.normalizeSelection({ vendorType, selection }));
-    return known ?? catalog.getProductDefault({ vendorType });
+    const stored = await findStoredSelection(session);
+    if (!stored) return catalog.getProductDefault({ vendorType });
+    // One that is gone is not replaced: only the user may send the conversation to another company, or pay for it.
+    return normalizedSelection(catalog, vendorType, stored);
   }
 }
 

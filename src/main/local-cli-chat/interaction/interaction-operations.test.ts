@@ -243,20 +243,19 @@ test('the agent of a session that is written to goes on starting when the reques
   await vi.waitFor(() => expect(live.controller.getRuntime(session)?.runtime).toBeDefined());
 });
 
-test('of all choices the first that is still on offer is taken', async () => {
+test('a choice that is gone is named, and nothing takes its place by itself', async () => {
   const { operations, world } = setUp();
   const resolved = async () => {
     const result = await operations.resolveExecutionSelection({ session });
-    return result.ok && result.data.status === 'resolved' ? result.data.selection.modelId : undefined;
+    return result.ok && [result.data.status, result.data.selection?.modelId];
   };
-  expect(await resolved()).toBeUndefined();
   world.product = { supplierId: 'own', modelId: 'a' };
-  expect(await resolved()).toBe('a');
+  expect(await resolved()).toEqual(['unavailable', undefined]);
   world.context = { ...stored, supplierId: 'own', modelId: 'b' };
-  expect(await resolved()).toBe('b');
+  expect(await resolved()).toEqual(['resolved', 'b']);
   const gone = { vendorType: 'claude_code', supplierId: 'gone', modelId: 'a', catalogRevision: 1 } as const;
   world.live = fakeRecord({ snapshot: { selection: gone } });
-  expect(await resolved()).toBe('b');
+  expect(await resolved()).toEqual(['unavailable', 'a']);
 
   world.remembered = { vendorType: 'claude_code', supplierId: 'gone', modelId: 'a' };
   const options = await operations.listExecutionSelectionOptions();

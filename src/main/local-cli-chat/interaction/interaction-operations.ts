@@ -27,7 +27,7 @@ import type {
   SessionDeletionPreparation,
   SessionExecution,
 } from '../contract/ports.ts';
-import { executionSelectionOptions, firstAvailableSelection, type SelectionCatalog } from './selection-options.ts';
+import { availableSelection, executionSelectionOptions, type SelectionCatalog } from './selection-options.ts';
 
 /** A new chat that has no draft yet. */
 export interface ComposerContext {
@@ -170,12 +170,12 @@ export class InteractionOperations {
 
   resolveExecutionSelection({ session }: { session: SessionRef }): Promise<ResultEnvelope<ResolvedExecutionSelection>> {
     const { catalog, existingSessions } = this.#options;
-    const inUse = (): SelectionChoice | undefined =>
+    const inUse =
       this.execution.getRuntime(session)?.snapshot.selection ?? this.execution.getInactiveExecutionSelection(session);
-    const stored = () => existingSessions.resolve(session);
-    return answerOf(() =>
-      firstAvailableSelection(catalog, session.vendorType, [inUse, stored]).catch(refuseWithoutProvider),
-    );
+    return answerOf(async () => {
+      const choice = inUse ?? (await existingSessions.resolve(session).catch(() => undefined));
+      return availableSelection(catalog, session.vendorType, choice).catch(refuseWithoutProvider);
+    });
   }
 
   async changeExecutionSelection(

@@ -245,7 +245,7 @@ it('holds sessions whose model is being deleted, and goes on with another', asyn
   expect(record.getSnapshot()).toEqual(before);
 
   const hold = selections.prepareSelectionDeletion(target);
-  await selections.applyExplicitSelectionDeletion({ target, vendorType: 'claude_code', catalogRevision: 2 });
+  await selections.applyExplicitSelectionDeletion({ target, catalogRevision: 2 });
   hold.release();
   await endTurn();
   expect(record.snapshot).toMatchObject({ queuePausedReason: 'selection_required', processState: 'stopped' });

@@ -29,22 +29,16 @@ export async function executionSelectionOptions(catalog: SelectionCatalog): Prom
   };
 }
 
-/** The first of the choices that is still on offer; after them, what the program proposes. */
-export async function firstAvailableSelection(
+/** The choice while it is on offer; one that is gone is named, so that the user makes another. */
+export async function availableSelection(
   catalog: SelectionCatalog,
   vendorType: VendorType,
-  choices: readonly (() => Promise<Partial<SelectionChoice> | undefined> | Partial<SelectionChoice> | undefined)[],
+  choice: Partial<SelectionChoice> | undefined,
 ): Promise<ResolvedExecutionSelection> {
   const suppliers = await suppliersFor(catalog, vendorType);
-  try {
-    for (const choose of [...choices, () => catalog.getProductDefault({ vendorType })]) {
-      const selection = choiceOf(await choose());
-      if (selection && isOffered(suppliers, selection)) return { status: 'resolved', selection, suppliers };
-    }
-  } catch {
-    // Without a choice the user makes one.
-  }
-  return { status: 'unavailable', suppliers };
+  const selection = choiceOf(choice);
+  const status = selection && isOffered(suppliers, selection) ? 'resolved' : 'unavailable';
+  return { status, suppliers, ...(selection && { selection }) } as ResolvedExecutionSelection;
 }
 
 async function offerOf(catalog: SelectionCatalog, vendorType: VendorType) {

@@ -31,8 +31,9 @@ export async function resolveSelection(
   return supplier;
 }
 
+/** One that is not on offer stays as it is. */
 export const normalizedSelection = async (
-  catalog: SupplierCatalog,
+  catalog: Pick<SupplierCatalog, 'normalizeSelection'>,
   vendorType: VendorType,
   { supplierId, modelId, requestedReasoningEffort }: SelectionChoice,
 ): Promise<SelectionChoice> => {

@@ -121,9 +121,8 @@ export function changeModel(
   }
 }
 
+/** The sessions go on knowing what they were used with: without it they would begin anew with another model. */
 export function remove(document: ModelCatalogDocument, target: ModelDeletionTarget, now: string): void {
-  const forgotten = new Set(selectionsOf(document, target));
-  document.sessionSelections = document.sessionSelections.filter((selection) => !forgotten.has(selection));
   const provider = findProvider(document, target.providerId);
   if (target.type === 'provider') {
     document.providers = document.providers.filter((one) => one !== provider);

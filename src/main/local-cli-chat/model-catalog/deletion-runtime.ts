@@ -1,6 +1,5 @@
 /** What the sessions that run have to do with a change of the catalog. */
-import { sessionHostKey, type VendorType } from '#shared-types/local-cli-chat/session.ts';
-import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import { sessionHostKey } from '#shared-types/local-cli-chat/session.ts';
 import type { DeletionPreview, ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import type { ExecutionSelections } from '../interaction/execution-selection.ts';
 import type { RuntimeConfiguration, RuntimeSelectionTarget } from '../interaction/runtime-configuration.ts';
@@ -8,7 +7,7 @@ import type { SessionSelection } from './catalog-document.ts';
 
 /** Sessions that wait until they know what becomes of their model. */
 export interface PreparedDeletion {
-  /** One that cannot follow shows that itself; the others do. */
+  /** Each waits until the user has chosen another one. */
   commit(catalog: ModelCatalogSnapshot): Promise<void>;
   rollback(): void;
 }
@@ -49,14 +48,8 @@ export function createDeletionRuntime({ configuration, selections }: SelectionUs
     prepare(target) {
       const hold = selections.prepareSelectionDeletion(target);
       return {
-        async commit(catalog) {
-          const vendorTypes = new Set(hold.usage.map(({ selection }) => selection.vendorType));
-          const { catalogRevision } = catalog;
-          const moves = Array.from(vendorTypes, (vendorType) => {
-            const fallback = officialChoice(catalog, vendorType);
-            return selections.applyExplicitSelectionDeletion({ target, vendorType, catalogRevision, fallback });
-          });
-          await Promise.allSettled(moves);
+        async commit({ catalogRevision }) {
+          await selections.applyExplicitSelectionDeletion({ target, catalogRevision }).catch(() => {});
           hold.release();
         },
         rollback: () => hold.rollback(),
@@ -66,13 +59,4 @@ export function createDeletionRuntime({ configuration, selections }: SelectionUs
     applyRuntimeConfigurationChange: (change) => configuration.applyRuntimeConfigurationChange(change),
     applyCatalogAvailability: (catalog) => selections.applyCatalogAvailability(catalog),
   };
-}
-
-function officialChoice({ suppliers }: ModelCatalogSnapshot, vendorType: VendorType): SelectionChoice | undefined {
-  const supplier = suppliers.find(
-    ({ supplierKind, availableVendorTypes, models }) =>
-      supplierKind === 'official' && availableVendorTypes.includes(vendorType) && models.length > 0,
-  );
-  const model = supplier?.models[0];
-  return supplier && model && { supplierId: supplier.supplierId, modelId: model.modelId };
 }

@@ -219,7 +219,12 @@ export class ModelCatalogCoordinator {
 
   async inheritSessionSelection(caller: CatalogCaller, source: SessionRef, target: SessionRef): Promise<void> {
     const selection = await this.findSessionSelection(caller.accountId, source);
-    if (selection) await this.recordCommittedSelection(caller, target, selection);
+    if (!selection) return;
+    const sessionKey = sessionHostKey(target);
+    await this.#change(caller, (draft) => {
+      const others = draft.sessionSelections.filter((other) => other.sessionKey !== sessionKey);
+      draft.sessionSelections = [...others, { ...selection, sessionKey }];
+    });
   }
 
   async forgetSessionSelection(caller: CatalogCaller, session: SessionRef): Promise<void> {

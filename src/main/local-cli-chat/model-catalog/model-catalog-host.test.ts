@@ -211,7 +211,7 @@ describe('sessions', () => {
     expect(sessions.selections.applyCatalogAvailability).toHaveBeenCalledTimes(2);
   });
 
-  test('get a model of their agent’s when theirs is deleted, and there is no way back then', async () => {
+  test('wait for the user when their model is deleted, and there is no way back then', async () => {
     const { ask, create, sessions, hold, usage, pushed } = await start();
     const { supplierId, stored } = await create();
     const official = { provider: 'Acme', modelGroup: 'main', reasoningEfforts: [], modelId: 'o', displayName: 'O' };
@@ -228,10 +228,8 @@ describe('sessions', () => {
     sessions.selections.applyExplicitSelectionDeletion.mockRejectedValueOnce(new Error('one session does not stop'));
     pushed.length = 0;
     dataOf(await ask('confirmDeletion', { target }));
-    expect(sessions.selections.applyExplicitSelectionDeletion.mock.calls).toMatchObject([
-      [{ vendorType: 'claude_code', fallback: { supplierId: 'default:claude_code', modelId: 'o' } }],
-      [{ vendorType: 'codex', fallback: { supplierId: 'default:codex', modelId: 'o' } }],
-    ]);
+    const deletion = { target: { supplierId }, catalogRevision: expect.any(Number) as number };
+    expect(sessions.selections.applyExplicitSelectionDeletion.mock.calls).toEqual([[deletion]]);
     expect([hold.release.mock.calls.length, hold.rollback.mock.calls.length, pushed.length]).toEqual([1, 0, 1]);
   });
 

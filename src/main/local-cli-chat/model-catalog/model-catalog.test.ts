@@ -264,7 +264,7 @@ describe('the user’s providers', () => {
     expect(suppliers[0]?.models.map(({ maximumOutputTokens }) => maximumOutputTokens)).toEqual([50, 200]);
   });
 
-  test('take the choices of their sessions along when a model is renamed or deleted', async () => {
+  test('take the choices of their sessions along when a model is renamed, and leave them when it is deleted', async () => {
     const { catalog, providerId, supplierId } = await withProvider('Mine', 'a');
     const fork = { ...SESSION, nativeSessionId: 's2' };
     await catalog.recordCommittedSelection(ADA, SESSION, { supplierId, modelId: 'a', requestedReasoningEffort: 'low' });
@@ -279,7 +279,10 @@ describe('the user’s providers', () => {
     const target = { type: 'model', providerId, modelConfigId } as const;
     expect(await catalog.findBindingImpacts('ada', target)).toHaveLength(2);
     await catalog.deleteTarget(ADA, target);
-    expect(await catalog.findSessionSelection('ada', SESSION)).toBeUndefined();
+    expect(await catalog.findSessionSelection('ada', SESSION)).toMatchObject({ supplierId, modelId: 'a2' });
+    const late = { ...SESSION, nativeSessionId: 's3' };
+    await catalog.inheritSessionSelection(ADA, SESSION, late);
+    expect(await catalog.findSessionSelection('ada', late)).toMatchObject({ supplierId, modelId: 'a2' });
     await expect(catalog.findBindingImpacts('ada', target)).rejects.toThrow('model_not_found');
   });
 

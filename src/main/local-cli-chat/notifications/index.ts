@@ -30,6 +30,7 @@ export function startNotifications(
   });
   account.onSignIn((signedIn) => notifications.signedIn(signedIn));
   account.onEnd((closed) => notifications.signedOut(closed));
+  mainWindow.onDocumentEnd(() => notifications.pageLeft());
   exit.onExit(() => notifications.clear());
   serve(notifications.operations);
   return notifications;

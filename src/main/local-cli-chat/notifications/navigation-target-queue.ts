@@ -90,6 +90,11 @@ export class NavigationTargetQueue {
     return true;
   }
 
+  /** The page is gone; the next one finds what this one has not shown. */
+  pageLeft(): void {
+    this.#handBack();
+  }
+
   /** A sign-in has ended. Its targets wait for the account's next one, unless another account is there by now. */
   clearAuthorization(closed: RendererAuthorization, current?: RendererAuthorization): void {
     if (isSameAuthorization(this.#renderer, closed)) {

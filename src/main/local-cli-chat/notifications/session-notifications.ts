@@ -120,6 +120,12 @@ export class SessionNotifications {
     void this.readUnread(accountId);
   }
 
+  /** Nothing is seen until the next one tells what it shows. */
+  pageLeft(): void {
+    this.#navigationTargets.pageLeft();
+    this.#presentation = undefined;
+  }
+
   signedOut(closed: RendererAuthorization): void {
     this.#unread.deactivate();
     this.#reminders.deactivate();

@@ -229,7 +229,8 @@ export function createRemoteOperations(
     listExecutionSelectionOptions: selectionOptions,
     resolveExecutionSelection: ofVisibleSession(async (input) => {
       const resolved = await dataOf(local.resolveExecutionSelection?.(input, request));
-      return { ...resolved, suppliers: (await withCatalog(resolved.suppliers)).suppliers };
+      const { suppliers } = await withCatalog(resolved.suppliers);
+      return resolved.status === 'resolved' ? { ...resolved, suppliers } : { status: 'unavailable', suppliers };
     }),
     async changeExecutionSelection(input) {
       if (input.session) await assertSession(input.session);

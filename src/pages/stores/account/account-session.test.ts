@@ -56,7 +56,7 @@ describe('a start', () => {
     start();
     await vi.waitUntil(() => auth.refreshToken !== null);
     await new Promise((resolve) => setTimeout(resolve, 20));
-    expect([auth.isAuthenticated, auth.isSignedOut, asked]).toEqual([false, false, []]);
+    expect([auth.isAuthenticated, auth.isSignedOut, asked]).toEqual([true, false, []]);
 
     service[token] = () => grantFor('mara', '2');
     window.dispatchEvent(new Event('online'));

@@ -21,8 +21,7 @@ export function useAccountSession(loads: AccountLoads): void {
   const startup = useStartupStore();
   let loaded: Ticket | undefined;
 
-  // The token may have expired over night or while the computer slept, and the network may not be there yet. The host
-  // ends an expired sign-in without a word, so the page looks at the clock itself.
+  // The token may have expired over night or while the computer slept, and the network may not be there yet.
   const renewals = new SingleFlight<'expired', void>();
   const hasExpired = (): boolean => auth.getToken() === null && (auth.accessToken ?? auth.refreshToken) !== null;
   const renew = (): Promise<void> =>

@@ -77,8 +77,7 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
       authEpoch: 'epoch',
       servers: [],
     }),
-  'replace-supplier': (world, session) => deleteSupplier(world, session, true),
-  'remove-supplier': (world, session) => deleteSupplier(world, session, false),
+  'remove-supplier': (world) => deleteSupplier(world),
   'lose-bridge': ({ controller }) => controller.configuration.handleBridgeInvalidation({ generation: 1 }),
   'change-mode'(world) {
     world.permissionMode = world.permissionMode === 'ask' ? 'full_access' : 'ask';
@@ -103,16 +102,11 @@ function answerQuestion({ controller, interactions }: World, session: string): v
 
 const officialOf = (session: string): string => `default:${sessionOf(session).vendorType}`;
 
-async function deleteSupplier(world: World, session: string, hasFallback: boolean): Promise<void> {
+async function deleteSupplier(world: World): Promise<void> {
   const { selections } = world.controller;
   const target = { supplierId: 'own' };
   const hold = selections.prepareSelectionDeletion(target);
-  await selections.applyExplicitSelectionDeletion({
-    target,
-    vendorType: sessionOf(session).vendorType,
-    catalogRevision: world.count(),
-    ...(hasFallback && { fallback: { supplierId: officialOf(session), modelId: 'small' } }),
-  });
+  await selections.applyExplicitSelectionDeletion({ target, catalogRevision: world.count() });
   hold.release();
 }
 

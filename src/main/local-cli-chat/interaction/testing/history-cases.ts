@@ -59,7 +59,7 @@ export const cases: Record<string, string> = {
   'a server is switched off and on again while it is taken away':
     'submit a, admit-succeeds, crash a 21, launch-succeeds, switch-server a 2, launch-succeeds, servers-succeeds, switch-server a 21',
   'two suppliers are deleted at once while a restart fails':
-    'submit a, admit-succeeds, launch-succeeds, send-fails, change-fields a 5, stop-succeeds a 2, submit a 2, launch-stays-unclear, replace-supplier a 13, replace-supplier a',
+    'submit a, admit-succeeds, launch-succeeds, send-fails, change-fields a 5, stop-succeeds a 2, submit a 2, launch-stays-unclear, remove-supplier a 13, remove-supplier a',
   'the deletion of a session is given up while a message starts its agent':
     'submit a, submit a, admit-succeeds, launch-succeeds, send-succeeds, cancel-turn a, wait-10s a 0, stop-succeeds a 8, crash a 21, admit-succeeds, launch-succeeds a 2, delete a',
   'a model is deleted while the agent starts for a message':

@@ -5,7 +5,7 @@ import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { until } from '#pages/kit/until.ts';
 import { reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
-import { isFableModel, optionFor, type ModelOption } from './model-groups.ts';
+import { isFableModel, optionFor, successorOf, type ModelOption } from './model-groups.ts';
 
 export function useModelChoice(fableUpgradeRequired: () => boolean) {
   const chat = useLocalCliChatStore();
@@ -63,6 +63,26 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
   );
   const option = computed(() => optionFor(suppliers.value, selection.value));
 
+  /** What the session has worked with, and nobody offers any more. The service's own are unknown until it has answered. */
+  const gone = computed(() => {
+    const { activeSession } = chat;
+    if (!activeSession || pending.value || status.value !== 'unavailable' || !selection.value) return undefined;
+    const { supplierId } = selection.value;
+    const isKnown = supplierId.startsWith('custom:') || suppliers.value.some((one) => one.supplierId === supplierId);
+    return isKnown ? selection.value : undefined;
+  });
+  const successor = computed(() => {
+    const next = gone.value && successorOf(suppliers.value, gone.value);
+    if (!next) return undefined;
+    const { modelId, defaultReasoningEffort: requestedReasoningEffort } = next.model;
+    const choice = includedInPlan(
+      choiceOf({ supplierId: next.supplier.supplierId, modelId, requestedReasoningEffort }),
+      next,
+    );
+    const option = optionFor(suppliers.value, choice);
+    return choice && option && { choice, name: option.model.displayName };
+  });
+
   /** A change is on its way, or the model is still being looked up. */
   const isUnsettled = computed(() => {
     if (pending.value || chat.status === 'idle' || chat.status === 'loading') return true;
@@ -86,7 +106,19 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     reportFailure(await chat.setNewSessionExecutionSelection('claude_code', choice));
   }
 
-  return reactive({ forNewChat, selection, status, isUnsettled, isBound, suppliers, option, settled, choose });
+  return reactive({
+    forNewChat,
+    selection,
+    status,
+    gone,
+    successor,
+    isUnsettled,
+    isBound,
+    suppliers,
+    option,
+    settled,
+    choose,
+  });
 }
 
 const choiceOf = ({ supplierId, modelId, requestedReasoningEffort: effort }: SelectionChoice): SelectionChoice => ({

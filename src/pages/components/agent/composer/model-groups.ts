@@ -37,6 +37,20 @@ export function optionFor(
   return supplier && model && { supplier, model };
 }
 
+/** In the place of a model that the service has withdrawn: the one whose name is the nearest. */
+export function successorOf(
+  suppliers: readonly CatalogSupplier[],
+  { supplierId, modelId }: SelectionChoice,
+): ModelOption | undefined {
+  const supplier = suppliers.find((one) => one.supplierId === supplierId && one.supplierKind === 'official');
+  const nearness = (other: string): number => {
+    const end = Array.from(modelId).findIndex((letter, place) => letter !== other[place]);
+    return end < 0 ? modelId.length : end;
+  };
+  const [nearest] = (supplier?.models ?? []).toSorted((a, b) => nearness(b.modelId) - nearness(a.modelId));
+  return supplier && nearest && { supplier, model: nearest };
+}
+
 export const isChosen = ({ supplier, model }: ModelOption, selection: SelectionChoice | undefined): boolean =>
   supplier.supplierId === selection?.supplierId && model.modelId === selection.modelId;
 
