@@ -31,22 +31,25 @@ afterAll(async () => {
   await desk?.close();
 });
 
-type Action = 'install' | 'enable' | 'disable' | 'update' | 'uninstall';
+const plugin = () => desk.workbench.part('connectorBuiltInCard-root', { hasText: 'Words' });
+const press = (name: string) => plugin().getByRole('button', { name, exact: true }).click();
 
-async function act(action: Action): Promise<LocalPluginState> {
-  const answer = await desk.page.evaluate(
-    ([pluginId, name]) => {
-      const { localPlugins } = window.varlune!;
-      const operation = { pluginId, operationId: crypto.randomUUID() };
-      if (name === 'enable' || name === 'disable') {
-        return localPlugins.setEnabled({ ...operation, enabled: name === 'enable' });
-      }
-      return localPlugins[name](operation);
-    },
-    [PLUGIN, action] as const,
-  );
-  if (answer.ok) return answer.data;
-  throw new Error(answer.error.message);
+/** Opens the list of local plugins, which asks the service anew, and returns to the conversation. */
+async function amongPlugins(work: () => Promise<void>): Promise<void> {
+  await desk.workbench.part('localCliWorkspaceSidebar-place', { hasText: 'Plugins' }).click();
+  await desk.page.getByRole('tab', { name: 'Local plugins' }).click();
+  await work();
+  await desk.page.evaluate(() => history.back());
+}
+
+async function start(): Promise<void> {
+  await press('Start');
+  await plugin().getByText('Disconnect').waitFor();
+}
+
+async function update(): Promise<void> {
+  await press('Update');
+  await desk.workbench.part('confirmDialog-confirm').click();
 }
 
 async function stateNow(): Promise<LocalPluginState | undefined> {
@@ -85,22 +88,23 @@ test('Claude Code uses an installed plugin, also after an update that came durin
   const { workbench } = desk;
   await addErrand();
   await allowEverything();
-  expect(await act('install')).toMatchObject({
-    displayName: 'Words',
-    installStatus: 'installed',
-    currentVersion: '1.0.0',
+  await amongPlugins(async () => {
+    await press('Install');
+    await start();
   });
-  expect(await act('enable')).toMatchObject({ effectiveContribution: 'ready', operation: { status: 'succeeded' } });
   await workbench.send(`tool: ${TOOL} {"text":"one two three four five six seven"}`, 'say: Counted.');
   await workbench.waitForAnswer('Counted.');
   expect(lastQuestion()).toContain('"7"');
 
   published.pluginVersion = '1.1.0';
-  await duringTurn(async () => {
-    const updated = act('update');
-    errand.done.resolve('Done.');
-    expect(await updated).toMatchObject({ currentVersion: '1.1.0', operation: { status: 'succeeded' } });
-  });
+  await duringTurn(() =>
+    amongPlugins(async () => {
+      await update();
+      errand.done.resolve('Done.');
+      await plugin().getByText('Update').waitFor({ state: 'detached' });
+      expect(await stateNow()).toMatchObject({ currentVersion: '1.1.0', effectiveContribution: 'ready' });
+    }),
+  );
   await workbench.send(`tool: ${TOOL} {"text":"a b c d e f g h"}`, 'say: Counted again.');
   await workbench.waitForAnswer('Counted again.');
   expect(lastQuestion()).toContain('"8"');
@@ -111,13 +115,13 @@ test('the end of the sign-in ends an update that stalls, and the next account de
   await storeCodexSession(desk, 'eve@example.com', 'say: Stored.');
   surroundings.service.faults.set('GET /packages/{fileName}', { ending: 'hang', times: 1 });
   const staging = join(home, '.varlune/plugins', PLUGIN, 'staging');
-  const update = act('update').catch(() => {});
+  published.pluginVersion = '1.2.0';
+  await amongPlugins(update);
   await expect.poll(() => existsSync(staging)).toBe(true);
   await workbench.part('localCliWorkspaceSidebar-account').click();
   await page.getByRole('menuitem', { name: 'Log out' }).click();
-  await update;
   await workbench.signIn('eve@example.com');
-  expect(existsSync(staging)).toBe(false);
+  await expect.poll(() => existsSync(staging)).toBe(false);
   expect(await stateNow()).toMatchObject({ installStatus: 'installed', accountEnabled: false });
   await workbench.startNewChat();
   await workbench.send('say: Hello.');
@@ -128,7 +132,7 @@ test('the end of the sign-in ends an update that stalls, and the next account de
 test('Codex uses it too, until it is switched off and removed during a turn', async () => {
   const { workbench, home, page } = desk;
   await addErrand();
-  await act('enable');
+  await amongPlugins(start);
   await page.getByRole('button', { name: 'project', exact: true }).click();
   await workbench.session('say: Stored.').click();
   await workbench.waitForAnswer('Stored.');
@@ -138,14 +142,16 @@ test('Codex uses it too, until it is switched off and removed during a turn', as
   expect(lastQuestion()).toMatch(/\D9\D/);
 
   const folder = join(home, '.varlune/plugins', PLUGIN);
-  await duringTurn(async () => {
-    expect(await act('uninstall')).toMatchObject({ error: { code: 'local_plugin_disable_required' } });
-    await act('disable');
-    const removed = act('uninstall');
-    expect(existsSync(folder)).toBe(true);
-    errand.done.resolve('Done.');
-    expect(await removed).toMatchObject({ installStatus: 'not_installed', operation: { status: 'succeeded' } });
-  });
+  await duringTurn(() =>
+    amongPlugins(async () => {
+      await plugin().getByRole('button', { name: 'Open details: Words' }).click();
+      await workbench.part('localPluginDetail-disable-button').click();
+      await workbench.part('localPluginDetail-uninstall-button').click();
+      expect(existsSync(folder)).toBe(true);
+      errand.done.resolve('Done.');
+      await page.getByRole('button', { name: 'Install', exact: true }).waitFor();
+    }),
+  );
   expect(existsSync(folder)).toBe(false);
   await workbench.send('say: Over.');
   await workbench.waitForAnswer('Over.');
