@@ -21,6 +21,12 @@ export function storeErrorOf(
   return { code, message: (!key && message) || translate(key ?? otherwise) };
 }
 
+/** The service has said no. After any other failure it is open what has happened. */
+export const isRefusal = (failure: unknown): boolean => {
+  const { status = 0 } = Object(failure) as { status?: number };
+  return status >= 400 && status < 500;
+};
+
 /** For reads that somebody waits for, or that would keep the next ones from starting. */
 export const answeredInTime = <T>(answer: Promise<T>): Promise<T> => boundedWait(answer, 15_000);
 

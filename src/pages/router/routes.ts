@@ -74,6 +74,18 @@ const workspace: RouteRecordRaw[] = [
       },
     ],
   },
+  {
+    path: 'subscription',
+    name: 'subscription',
+    component: () => import('#pages/views/subscription/SubscriptionView.vue'),
+    meta: requiresAuth,
+  },
+  {
+    path: 'subscription/payment-history',
+    name: 'payment-history',
+    component: () => import('#pages/views/subscription/PaymentHistoryView.vue'),
+    meta: requiresAuth,
+  },
 ];
 
 /** Each screen is loaded when its route is first entered. */

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { newestAnswer, type StoreError } from '#pages/client/service-answers.ts';
+import { answeredInTime, isRefusal, newestAnswer, type StoreError } from '#pages/client/service-answers.ts';
 import {
   subscriptionApi,
   subscriptionErrorMessage,
@@ -111,11 +111,30 @@ export const useSubscriptionStore = defineStore('subscription', () => {
 
   // ---- Changing ----
 
+  /** A change whose answer was lost may have been made; then every further try is refused because of that. */
+  let isChangeOpen = false;
+
   /** Whether the service did it. A subscription that cannot be read afterwards changes nothing about that. */
-  async function change(call: () => Promise<void>): Promise<boolean> {
-    const isDone = (await ask(call)) !== null;
-    if (isDone) await fetchCurrentSubscription();
-    return isDone;
+  async function change(
+    call: () => Promise<void>,
+    isDone: (subscription: CurrentSubscription) => boolean,
+  ): Promise<boolean> {
+    const account = accountTicket();
+    clearError();
+    try {
+      await answeredInTime(call());
+    } catch (failure) {
+      if (!account.isCurrent) return false;
+      isChangeOpen ||= !isRefusal(failure);
+      const now = isChangeOpen ? await fetchCurrentSubscription() : null;
+      if (!account.isCurrent) return false;
+      if (now) isChangeOpen = false;
+      if (now && isDone(now)) return true;
+      error.value = subscriptionErrorMessage(failure);
+      return false;
+    }
+    if (account.isCurrent) await fetchCurrentSubscription();
+    return true;
   }
 
   /** The service may want a confirmation first; the same call with `force` gives it. */
@@ -135,6 +154,7 @@ export const useSubscriptionStore = defineStore('subscription', () => {
     paymentRecords.value = [];
     paymentRecordsTotalCount.value = runningLoads.value = 0;
     shownRecords = {};
+    isChangeOpen = false;
   }
   onAccountEnd(reset);
 
@@ -178,13 +198,21 @@ export const useSubscriptionStore = defineStore('subscription', () => {
     createCheckoutSession: (order: Body<'createCheckoutSession'>) =>
       ask(() => subscriptionApi.createCheckoutSession(order)),
     getCheckoutSessionStatus: (sessionId: string) => ask(() => subscriptionApi.getCheckoutSessionStatus(sessionId)),
-    cancelSubscription: (cancellation: Body<'cancel'>) => change(() => subscriptionApi.cancel(cancellation)),
+    cancelSubscription: (cancellation: Body<'cancel'>) =>
+      change(
+        () => subscriptionApi.cancel(cancellation),
+        ({ status, planType }) => status === 'cancelled' || status === 'pending_downgrade' || planType === freePlan,
+      ),
     updateOveragePolicy: (overagePolicy: OveragePolicy) =>
-      change(() => subscriptionApi.updateOveragePolicy({ overagePolicy })),
+      change(
+        () => subscriptionApi.updateOveragePolicy({ overagePolicy }),
+        (subscription) => subscription.overagePolicy === overagePolicy,
+      ),
     switchTokenMode,
     createCustomerPortalSession: (visit: Body<'createCustomerPortalSession'>) =>
       ask(() => subscriptionApi.createCustomerPortalSession(visit)),
-    retryCredentialProvisioning: () => change(subscriptionApi.retryCredentialProvisioning),
+    retryCredentialProvisioning: () =>
+      change(subscriptionApi.retryCredentialProvisioning, ({ credentialStatus }) => credentialStatus !== 'failed'),
     revealCredential: () => ask(subscriptionApi.revealCredential),
 
     handlePaymentSucceeded: fetchCurrentSubscription,

@@ -15,6 +15,13 @@ export const cloudPlaces = [
   { path: '/workspace/devices', label: 'sidebar.devices', icon: glyphs.laptop },
 ] as const;
 
+/** Only the account menus lead there. */
+export const subscriptionPlace = {
+  path: '/workspace/subscription',
+  label: 'subscription.title',
+  icon: glyphs.creditCard,
+} as const;
+
 export const hasLocalPlaces = (): boolean => getLocalCliChatBridge().supported;
 
 export function railPlaces(
