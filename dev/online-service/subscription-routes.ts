@@ -57,8 +57,10 @@ export const subscriptionRoutes: Routes<AccountCall> = {
     status: account.checkouts.get(parameters.id ?? '') ?? 'failed',
   }),
   'POST /subscription/cancel'({ account: { subscription } }) {
-    if (subscription.status !== 'active') throw new ServiceError(400, 'App:Subscription:CannotCancel');
+    const { status } = subscription;
+    if (status !== 'active' && status !== 'grace_period') throw new ServiceError(400, 'App:Subscription:CannotCancel');
     Object.assign(subscription, { status: 'cancelled', cancelledAt: new Date().toISOString(), nextBillingDate: null });
+    if (status === 'grace_period') Object.assign(subscription, { status: 'active', planType: 'free', amount: 0 });
   },
   'PUT /subscription/overage-policy'({ account }, { overagePolicy }: { overagePolicy: string }) {
     account.subscription.overagePolicy = overagePolicy;

@@ -115,7 +115,9 @@ export const useSubscriptionRefundStore = defineStore('subscription-refund', () 
     if (id) await refunds.value.load(id);
   }
 
-  const loadHistory = async (): Promise<void> => void (await attempt(() => refunds.value.loadHistory()));
+  async function loadHistory(): Promise<void> {
+    await attempt(() => refunds.value.loadHistory());
+  }
 
   /** The request that the service has taken; nothing when it has not, or when nobody knows (`isUndecided`). */
   const submit = (
