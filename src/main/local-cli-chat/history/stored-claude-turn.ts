@@ -298,7 +298,7 @@ export class StoredClaudeTurn {
     this.#fileCalls.delete(toolUseId);
     const changeType = call && claudeFileChangeType(call.toolName, content, isError, operationType);
     if (!changeType || !resolveResource) return [];
-    const changedLines = changeType === 'created' ? undefined : (diff ?? diffOfCall(call));
+    const changedLines = diff ?? diffOfCall(call);
     const changes = [{ path: call.path, changeType, ...(changedLines && { diff: changedLines }) }];
     const context = {
       turnId: this.turnId,

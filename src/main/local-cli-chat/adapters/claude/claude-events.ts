@@ -141,15 +141,20 @@ const messageSource = (line: JsonObject): MessageSource => ({
 });
 
 function toolResults(message: JsonObject, native: unknown): ClaudeToolResult[] {
-  const { structuredPatch, type } = objectIn(native);
+  const { structuredPatch, type, content: text } = objectIn(native);
   const changedLines = listIn(structuredPatch).flatMap((part) => listIn(objectIn(part).lines));
-  const diff = changedLines.filter((text) => typeof text === 'string').join('\n') || undefined;
+  const isNew = type === 'create' && typeof text === 'string';
+  const diff = isNew ? headOfNewFile(text) : changedLines.filter((line) => typeof line === 'string').join('\n');
   return listIn(message.content).flatMap((block) => {
     const { type: kind, tool_use_id: toolUseId, content, is_error: isError } = objectIn(block);
     if (kind !== 'tool_result' || typeof toolUseId !== 'string') return [];
-    return { toolUseId, content, isError: isError === true, diff, operationType: textIn(type) };
+    return { toolUseId, content, isError: isError === true, diff: diff || undefined, operationType: textIn(type) };
   });
 }
+
+/** Tells how many lines there are, and leaves them out: a new file may be long. */
+const headOfNewFile = (text: string): string =>
+  `@@ -0,0 +1,${text.split('\n').length - (/(?:^|\n)$/.test(text) ? 1 : 0)} @@`;
 
 export function normalizeClaudeOrigin(origin: unknown): ClaudeNativeOrigin | undefined {
   const { kind, subkind } = typeof origin === 'string' ? { kind: origin } : objectIn(origin);

@@ -112,6 +112,10 @@ test('of all that a turn did to files its outcome is told', () => {
     changes({ changeType: 'modified', resource: file('b.ts'), diff: '--- a/b.ts\n+++ b/b.ts\n-x\n+++\n+y\r\n z' }),
     changes({ changeType: 'overwritten', resource: file('a.ts') }),
     changes({ changeType: 'modified', resource: file('b.ts'), diff: '-z\n+w' }),
+    changes({ changeType: 'created', resource: file('c.ts'), diff: '@@ -0,0 +1,9 @@' }),
+    changes({ changeType: 'created', resource: file('d.ts'), diff: '@@ -0,0 +1,9 @@' }),
+    changes({ changeType: 'modified', resource: file('d.ts'), diff: '-1\n+2\n+3' }),
+    changes({ changeType: 'modified', resource: file('d.ts'), diff: '-4' }),
   ];
   const registered = (path: string): ProductResource => ({
     readOnly: true,
@@ -131,6 +135,8 @@ test('of all that a turn did to files its outcome is told', () => {
   expect(shown.map(({ change, added, removed }) => [change.resource.resourceId, added, removed])).toEqual([
     ['a.ts', 7, 5],
     ['b.ts', 3, 2],
+    ['c.ts', 0, 0],
+    ['d.ts', 9, 0],
     ['product:/work/report.md', 0, 0],
   ]);
 });

@@ -174,7 +174,7 @@ export function turnFileChanges(
   products: readonly ProductResource[] = [],
   workingDirectory?: string,
 ): TurnFileChange[] {
-  const changes = new Map<string, TurnFileChange>();
+  const changes = new Map<string, NetChange>();
   for (const item of turn.items) {
     if (item.type !== 'file_change') continue;
     for (const change of item.changes) {
@@ -196,15 +196,25 @@ export function turnFileChanges(
     turn.fileDiffStats?.map((stat) => [`path:${pathComparisonKey(stat.path, workingDirectory)}`, stat]),
   );
   return [...changes].map(([key, own]) => {
-    const { added, removed } = (own.change.changeType !== 'created' && counted.get(key)) || own;
+    const isPlainlyNew = own.change.changeType === 'created';
+    const { added, removed } = isPlainlyNew ? { added: 0, removed: 0 } : (counted.get(key) ?? own);
     return { change: own.change, added, removed };
   });
 }
 
+interface NetChange extends TurnFileChange {
+  /** The turn has made the file, with so many lines: whatever it does to them, all that are left are new. */
+  readonly isNew?: boolean;
+}
+
 /** Each edit tells only its own lines, so those of one file add up. */
-function withEarlier(change: FileChange, earlier?: TurnFileChange): TurnFileChange {
-  if (change.changeType === 'created') return { change, added: 0, removed: 0 };
+function withEarlier(change: FileChange, earlier?: NetChange): NetChange {
+  if (change.changeType === 'created') {
+    const [, lines] = /^@@ -0,0 \+1,(\d+) @@$/.exec(change.diff ?? '') ?? [];
+    return { change, added: Number(lines ?? 0), removed: 0, isNew: lines !== undefined };
+  }
   const { added, removed } = countUnifiedDiffLines(change.diff);
+  if (earlier?.isNew) return { ...earlier, change, added: earlier.added + added - removed };
   return { change, added: added + (earlier?.added ?? 0), removed: removed + (earlier?.removed ?? 0) };
 }
 

@@ -39,7 +39,7 @@ export class ClaudeFileTracker {
     this.#writing.delete(toolUseId);
     const changeType = call && claudeFileChangeType(call.toolName, content, isError, operationType);
     if (!changeType) return [];
-    const items = this.#project([{ path: call.path, changeType, ...(changeType !== 'created' && { diff }) }], {
+    const items = this.#project([{ path: call.path, changeType, diff }], {
       turnId,
       itemId: toolUseId,
     });
