@@ -16,10 +16,10 @@ export function useOneTabStop(
       const rows = [...element.querySelectorAll<HTMLElement>(selectors.rows)];
       const stop =
         rows.find((row) => row === last) ?? rows.find((row) => row.matches('[aria-current]')) ?? rows.find(isOpen);
-      for (const row of rows) row.tabIndex = row === stop ? 0 : -1;
+      for (const row of rows) allowTab(row, row === stop);
       const item = stop?.closest(selectors.item);
       for (const action of element.querySelectorAll<HTMLElement>(selectors.actions))
-        action.tabIndex = item?.contains(action) ? 0 : -1;
+        allowTab(action, item?.contains(action) ?? false);
     };
     const follow = ({ target }: Event): void => {
       if (!(target instanceof Element) || !target.matches(selectors.rows)) return;
@@ -36,6 +36,12 @@ export function useOneTabStop(
     });
     settle();
   });
+}
+
+/** Writing what stands there already would have the whole list styled anew. */
+function allowTab(element: HTMLElement, isStop: boolean): void {
+  const tabIndex = isStop ? 0 : -1;
+  if (element.getAttribute('tabindex') !== String(tabIndex)) element.tabIndex = tabIndex;
 }
 
 const isOpen = (row: HTMLElement): boolean => !row.matches(':disabled') && !row.closest('[inert]');

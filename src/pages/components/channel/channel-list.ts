@@ -29,7 +29,7 @@ export function orderChannelList(
     kind: 'thread',
     id: thread.threadId,
     thread,
-    activityAt: lastReplyAt(thread) ?? '',
+    activityAt: thread.summary.lastReplyAt ?? thread.rootMessage.creationTime ?? '',
   }));
   for (const channel of channels) {
     const isMain = isMainAgentDm(channel);
@@ -44,9 +44,6 @@ export function orderChannelList(
   }
   return [...main, ...pinned.toSorted(byActivity), ...others.toSorted(byActivity)];
 }
-
-export const lastReplyAt = ({ summary, rootMessage }: ThreadDetail): string | undefined =>
-  summary.lastReplyAt ?? rootMessage.creationTime;
 
 const byActivity = (a: Entry, b: Entry): number =>
   compareTimes(b.activityAt, a.activityAt) || (a.id < b.id ? -1 : Number(a.id > b.id));

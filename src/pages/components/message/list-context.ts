@@ -1,9 +1,7 @@
 /** What all messages of a list share. */
 import { inject, provide, type InjectionKey } from 'vue';
-import type { CloudAgent } from '#pages/workspace/records.ts';
+import type { AgentFaces } from '#pages/workspace/agent-faces.ts';
 import type { MessageAttachments } from './message-attachments.ts';
-
-export type AgentFace = Pick<CloudAgent, 'name' | 'avatarUrl' | 'defaultAvatarType' | 'isMain'>;
 
 export interface MessageListContext {
   readonly workspaceId?: string;
@@ -14,7 +12,7 @@ export interface MessageListContext {
   readonly showThreadIndicator: boolean;
   readonly isOwnerOrAdmin: boolean;
   readonly currentUserId: string | null;
-  readonly faces: ReadonlyMap<string, AgentFace>;
+  readonly faces: AgentFaces;
   readonly attachments: MessageAttachments;
   /** The message whose deliveries are shown in full. */
   openDeliveryId: string | null;

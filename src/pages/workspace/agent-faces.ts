@@ -1,0 +1,21 @@
+import { computed } from 'vue';
+import { useAgentStore } from './agent-store.ts';
+import type { CloudAgent } from './records.ts';
+
+export type AgentFace = Pick<CloudAgent, 'name' | 'avatarUrl' | 'defaultAvatarType' | 'isMain'>;
+export type AgentFaces = ReadonlyMap<string, AgentFace>;
+
+/** By their ids. The same map as long as no agent looks different: their work changes all the time. */
+export function useAgentFaces() {
+  const store = useAgentStore();
+  return computed<AgentFaces>((former) => {
+    const next = new Map(
+      store.agents.map(({ id, name, avatarUrl, defaultAvatarType, isMain }) => [
+        id,
+        { name, avatarUrl, defaultAvatarType, isMain },
+      ]),
+    );
+    const isSame = former?.size === next.size && JSON.stringify([...former]) === JSON.stringify([...next]);
+    return isSame ? former : next;
+  });
+}
