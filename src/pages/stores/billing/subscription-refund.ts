@@ -5,7 +5,7 @@ import { newestAnswer } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { persist } from '#pages/kit/recovery.ts';
-import { notificationHub } from '#pages/workspace/workspace-service.ts';
+import { notificationHub } from '#pages/workspace/notice-service.ts';
 import { refundPorts } from './order-ports.ts';
 import { createRefunds, type RefundRequest } from './refunds.ts';
 
