@@ -116,7 +116,15 @@ const tierProduct = (language: Language, { tier, name, price, highlights, ...cre
 
 const trial = {
   ...product('trial', 'pro', [
-    { ...sku('pro-trial', 1, 100), periodCount: 7, periodUnit: 'day', purchaseLimit: 1, refundable: false },
+    {
+      ...sku('pro-trial', 1, 100),
+      periodCount: 7,
+      periodUnit: 'day',
+      creditResetPeriodCount: 7,
+      creditResetPeriodUnit: 'day',
+      purchaseLimit: 1,
+      refundable: false,
+    },
   ]),
   isTrial: true,
   monthlyCredits: 100,
