@@ -62,6 +62,7 @@ export const useCreditGuidanceStore = defineStore('creditGuidance', () => {
 
   function conclude(category: CreditGuidanceCategory): void {
     state.value = category;
+    if (category === 'available') clearBanner();
     if (category === 'pending') {
       dialogCategory.value = bannerCategory.value = null;
     } else if (loginEvaluationPending.value) {

@@ -206,10 +206,14 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
     const result = await ask(async () => {
       const { successUrl, cancelUrl } = await getPlatformAdapter().prepareCheckoutReturn();
       account.check();
-      return subscriptionUpgradeApi.confirm({ ...confirmation, successUrl, cancelUrl });
+      return answeredInTime(subscriptionUpgradeApi.confirm({ ...confirmation, successUrl, cancelUrl }));
     }, confirming);
     if (!result) {
-      if (error.value?.code === activeUpgradeExists) await showActive();
+      const code = error.value?.code;
+      if (code === activeUpgradeExists || code === null) await showActive();
+      // Only the answer was lost.
+      if (code === null && order.value?.targetPlan.id === targetPlanId && awaitsPayment(order.value))
+        error.value = null;
       return null;
     }
     const record = { ...result.order, paymentAction: result.order.paymentAction ?? result.paymentAction };
@@ -229,7 +233,7 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
   async function cancel(): Promise<UpgradeOrder | null> {
     const id = order.value?.id;
     if (!id || !canCancel.value) return null;
-    const record = await ask(() => subscriptionUpgradeApi.cancel(id), cancelling);
+    const record = await ask(() => answeredInTime(subscriptionUpgradeApi.cancel(id)), cancelling);
     if (record) update(record);
     return record ?? null;
   }

@@ -201,6 +201,7 @@ describe('an Enter that comes before the model is settled', () => {
 describe('credits', () => {
   const guidance = (state: Awaited<ReturnType<CreditGuidance['preflightOfficialSend']>>['state']): CreditGuidance => ({
     bannerCategory: 'credits_exhausted',
+    state,
     handleSupplierKind() {},
     preflightOfficialSend: async (_, isCurrent) => ({ state, stale: !isCurrent() }),
   });
@@ -217,5 +218,19 @@ describe('credits', () => {
     expect(arrived()).toHaveLength(sent);
     expect(field.element.value).toBe(sent ? '' : 'go');
     expect(composer.emitted('shakeBanner') ?? []).toHaveLength(reminders);
+  });
+
+  it.each([
+    ['as it was', 'go', 1],
+    ['unless it was changed', 'go home', 0],
+  ])('a message that credits were lacking for leaves when they have come, %s', async (_, text, sent) => {
+    const lacking = guidance('credits_exhausted');
+    const { composer, write, press, arrived } = await openComposer({ props: { creditGuidance: lacking } });
+    await write('go');
+    await press('Enter');
+    if (text !== 'go') await write(text);
+    await composer.setProps({ creditGuidance: guidance('available') });
+    await flushPromises();
+    expect(arrived()).toHaveLength(sent);
   });
 });

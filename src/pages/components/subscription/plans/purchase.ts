@@ -1,11 +1,16 @@
 /** The plan dialog's view of the purchase that is being paid. */
 import { computed, shallowRef, type ShallowRef } from 'vue';
+import type { StoreError } from '#pages/client/service-answers.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useCheckout } from '#pages/stores/billing/checkout.ts';
 import { subscriptionErrorMessage, type SubscriptionPlan } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
+
+/** Without a word from the service nobody was charged, and the user can try again. */
+const tellFailure = (failure: StoreError | null): void =>
+  void uiToast.error(failure?.code ? failure.message : translate('subscription.errors.checkoutSessionFailed'));
 
 export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(order: ShallowRef<Order | undefined>) {
   const subscription = useSubscriptionStore();
@@ -27,14 +32,14 @@ export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(o
     const offer = useCheckout().hasPageFor(plan) ? plan : await readOffer(plan);
     isPricing.value = false;
     if (order.value !== ordered) return;
-    if (!offer) return void uiToast.error(subscription.error?.message ?? translate('subscription.errors.generic'));
+    if (!offer) return tellFailure(subscription.error);
     if (offer.amount !== plan.amount || offer.currency !== plan.currency) {
       order.value = { ...ordered, plan: offer };
       return void uiToast.warn(translate('subscription.priceChanged'));
     }
     await useCheckout()
       .start(plan)
-      .catch((failure: unknown) => void uiToast.error(subscriptionErrorMessage(failure).message));
+      .catch((failure: unknown) => tellFailure(subscriptionErrorMessage(failure)));
   }
 
   return {

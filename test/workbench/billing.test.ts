@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { Desk } from './desk.ts';
+
+const EMAIL = 'ann@example.com';
+
+let desk: Desk;
+beforeAll(async () => {
+  desk = await Desk.fresh();
+  const { subscription, credits } = desk.surroundings.service.accountOf(EMAIL);
+  const hasPlan = { hasActivePaidSubscription: false };
+  Object.assign(subscription, { planType: 'free', currentPeriodStart: null, currentPeriodEnd: null, ...hasPlan });
+  Object.assign(credits.summary, { remainingQuota: 0, hasRealPaymentHistory: false, ...hasPlan });
+  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+  await desk.workbench.speakEnglish();
+  await desk.workbench.signIn(EMAIL);
+  await desk.workbench.part('creditGuidanceDialog-close').click();
+});
+beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
+afterAll(() => desk?.close());
+
+const press = (name: string) => desk.page.getByRole('button', { name, exact: true }).first().click();
+
+/** In the user's browser, on the page that the program has opened there. */
+async function pay(count: number): Promise<void> {
+  const { openedPages } = desk.surroundings;
+  await expect.poll(() => openedPages().length, { timeout: 30_000 }).toBe(count);
+  await fetch(`${openedPages().at(-1)}?outcome=paid`, { redirect: 'manual' });
+}
+
+test('a message that credits are lacking for leaves when a plan is paid', async () => {
+  const { page, workbench } = desk;
+  await workbench.composer.fill('say: It is paid for.');
+  await workbench.composer.press('Enter');
+  await press('View plans');
+  await press('Choose plan');
+  expect(await workbench.part('planSelectDialog-order-total').textContent()).toBe('$20');
+  await press('Confirm');
+  await pay(1);
+  await page.getByText('Pro is now active').waitFor();
+  await press('Use now');
+  await workbench.waitForAnswer('It is paid for.');
+});
+
+test('an upgrade that was begun before the program was closed is paid once', async () => {
+  const { service } = desk.surroundings;
+  const account = service.accountOf(EMAIL);
+  account.credits.summary.fiveHourWindow.usedPercent = 95;
+  service.hubs.push('subscription', account.id, 'OnUsageSummaryChanged');
+  await press('Upgrade');
+  await press('Choose plan');
+  await press('Confirm upgrade');
+  await expect.poll(() => desk.surroundings.openedPages().length).toBe(2);
+  await desk.quit();
+
+  await desk.start();
+  await press('Upgrade');
+  await press('Continue payment');
+  await desk.workbench.part('planSelectDialog-order-summary').waitFor();
+  await desk.page.getByRole('button', { name: 'Continue payment' }).last().click();
+  await pay(3);
+  await desk.page.getByText('Your subscription and quota have been upgraded.').waitFor();
+  expect([account.subscription.planType, account.upgradeOrders.length]).toEqual(['plus-monthly', 1]);
+});
