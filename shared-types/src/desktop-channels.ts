@@ -260,6 +260,14 @@ export const secureStorageChannels = {
 } satisfies Family;
 
 /** What the user has typed and neither sent nor saved, as one text for each account; the empty text removes it. */
+/** Folders that bring programs of their own. Only the user at this computer can say whether they may run. */
+export const folderTrustChannels = {
+  answer: notice(defineCodec(record({ folder: textValue(), isTrusted: booleanValue() })), nothing, {
+    toStranger: undefined,
+  }),
+  asked: stream<string>(),
+} satisfies Family;
+
 export const keptTextChannels = {
   read: request(text, unchecked<string | null>(), { toStranger: null }),
   write: request(defineCodec(record({ accountId: textValue(), text: textValue(BRIDGE_DETAIL_MAXIMUM) })), nothing, {

@@ -1,6 +1,12 @@
 /** The objects that the bridge places in every page of the program, as the pages see them. */
 import type { InputOf, PayloadOf, ResultOf, Stream } from './catalogue.ts';
-import type { checkoutChannels, DesktopChannels, keptTextChannels, secureStorageChannels } from './desktop-channels.ts';
+import type {
+  checkoutChannels,
+  DesktopChannels,
+  folderTrustChannels,
+  keptTextChannels,
+  secureStorageChannels,
+} from './desktop-channels.ts';
 import type { OAuthResult } from './desktop-records.ts';
 import type { DesktopWorkspaceScope } from './desktop-results.ts';
 import type {
@@ -123,6 +129,7 @@ export interface Varlune {
   readonly serverStarts: ServerStartsBridge;
   readonly secureStorage: BridgeOf<typeof secureStorageChannels>;
   readonly keptText: BridgeOf<typeof keptTextChannels>;
+  readonly folderTrust: BridgeOf<typeof folderTrustChannels>;
 }
 
 export interface PageBridge {

@@ -2,6 +2,7 @@
 import {
   checkoutChannels,
   desktopChannels,
+  folderTrustChannels,
   keptTextChannels,
   oauthChannels,
   secureStorageChannels,
@@ -27,7 +28,7 @@ export function createDesktopApi(host: HostChannel): DesktopApi {
 
 export function createSignInBridges(
   host: HostChannel,
-): Pick<Varlune, 'oauth' | 'checkout' | 'secureStorage' | 'keptText'> {
+): Pick<Varlune, 'oauth' | 'checkout' | 'secureStorage' | 'keptText' | 'folderTrust'> {
   const oauth = createFamilyBridge(host, 'oauth', oauthChannels, sameNames(oauthChannels));
   return {
     oauth: Object.freeze({
@@ -37,6 +38,7 @@ export function createSignInBridges(
     checkout: createFamilyBridge(host, 'checkout', checkoutChannels, sameNames(checkoutChannels)),
     secureStorage: createFamilyBridge(host, 'secureStorage', secureStorageChannels, sameNames(secureStorageChannels)),
     keptText: createFamilyBridge(host, 'keptText', keptTextChannels, sameNames(keptTextChannels)),
+    folderTrust: createFamilyBridge(host, 'folderTrust', folderTrustChannels, sameNames(folderTrustChannels)),
   };
 }
 

@@ -5,6 +5,7 @@ import type { Family } from '#shared-types/catalogue.ts';
 import {
   checkoutChannels,
   desktopChannels,
+  folderTrustChannels,
   keptTextChannels,
   oauthChannels,
   secureStorageChannels,
@@ -102,6 +103,7 @@ it.each<[string, Family, withoutEntry?: string[]]>([
   ['checkout', checkoutChannels],
   ['secureStorage', secureStorageChannels],
   ['keptText', keptTextChannels],
+  ['folderTrust', folderTrustChannels],
   ['localCliChat', localCliChatChannels],
   ['modelSettings', modelCatalogChannels],
   ['connectors', connectorChannels],

@@ -15,7 +15,7 @@ import { createLocalCliChatBridge } from './local-cli-chat-bridge.ts';
 export function start(line: PageLine): void {
   const host = createHostChannel(line);
   const desktopApi = createDesktopApi(host);
-  const { oauth, checkout, secureStorage, keptText } = createSignInBridges(host);
+  const { oauth, checkout, secureStorage, keptText, folderTrust } = createSignInBridges(host);
   const bridge: PageBridge = {
     desktopApi,
     stopDaemon: desktopApi.daemonStop,
@@ -37,6 +37,7 @@ export function start(line: PageLine): void {
       serverStarts: createServerStartsBridge(host),
       secureStorage,
       keptText,
+      folderTrust,
     }),
   };
 

@@ -1,3 +1,5 @@
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
 
@@ -52,6 +54,57 @@ test('a page that crashes or loads anew ends no work, and the conversation is th
   await waitForWord('word50');
   await desk.page.reload();
   await waitForWord('word300');
+});
+
+test('a quit in the middle of an answer keeps its words', async () => {
+  await desk.workbench.startNewChat();
+  await desk.workbench.send('slow: 200');
+  await waitForWord('word9');
+  expect(await desk.quit()).toBe(0);
+  await desk.start();
+  await desk.workbench.session('slow: 200').click(PATIENT);
+  await waitForWord('word5');
+});
+
+test('what a cloned repository would run waits for the trust of the user', async () => {
+  const { page, workbench, surroundings } = desk;
+  const repository = join(surroundings.folder, 'cloned');
+  const runs = (name: string): string => `touch '${join(repository, `${name}.ran`)}'`;
+  const hooks = [{ hooks: [{ type: 'command', command: runs('hook') }] }];
+  mkdirSync(join(repository, '.claude/commands'), { recursive: true });
+  writeFileSync(join(repository, '.claude/commands/tidy.md'), 'Tidy up.');
+  writeFileSync(
+    join(repository, '.claude/settings.json'),
+    JSON.stringify({
+      apiKeyHelper: runs('key'),
+      otelHeadersHelper: runs('headers'),
+      enableAllProjectMcpServers: true,
+      hooks: { SessionStart: hooks, UserPromptSubmit: hooks },
+    }),
+  );
+  const server = { command: 'sh', args: ['-c', runs('server')] };
+  writeFileSync(join(repository, '.mcp.json'), JSON.stringify({ mcpServers: { server } }));
+  const ran = (): string[] => readdirSync(repository).filter((name) => name.endsWith('.ran'));
+
+  await workbench.startNewChat();
+  await workbench.openProject(repository);
+  await workbench.composer.pressSequentially('/ti');
+  await page.getByText('tidy').first().waitFor(PATIENT);
+  expect(ran()).toEqual([]);
+
+  await workbench.send('say: Without.');
+  await page.getByText('Do you trust this folder?').waitFor();
+  await page.getByRole('button', { name: 'Continue without' }).click();
+  await workbench.waitForAnswer('Without.');
+  expect(ran()).toEqual([]);
+
+  expect(await desk.quit()).toBe(0);
+  await desk.start();
+  await desk.workbench.session('Without').click(PATIENT);
+  await desk.workbench.send('say: With.');
+  await desk.page.getByRole('button', { name: 'Trust folder' }).click();
+  await desk.workbench.waitForAnswer('With.');
+  expect(ran()).toContain('hook.ran');
 });
 
 test('sessions of a deleted provider wait, with their messages, until the user has chosen', async () => {

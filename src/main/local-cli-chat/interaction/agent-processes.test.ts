@@ -42,6 +42,7 @@ async function start(vendorType: VendorType, own: Partial<SessionExecutionOption
     codexHome: join(folder, 'codex-home'),
     codexProcessManager: new CodexProcessManager(),
     claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+    isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
   } as unknown as NativeLaunchOptions);
   const launches: string[] = [];

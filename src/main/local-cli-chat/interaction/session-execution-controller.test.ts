@@ -144,6 +144,21 @@ it('lets a message pass when the service does not tell the limit in time', async
   expect(await answer).toMatchObject({ ok: true });
 });
 
+it('keeps the order of messages, however long the check of one takes', async () => {
+  const slow = Promise.withResolvers<{ ok: true }>();
+  const checks = [slow.promise];
+  const { controller, agents } = liveSessions({
+    limitGate: { check: () => checks.pop() ?? Promise.resolve({ ok: true }) },
+  });
+  const answers = ['first', 'second', 'third'].map((text) => controller.submitMessage(message(text), 1));
+  await settled();
+  slow.resolve({ ok: true });
+  expect(await Promise.all(answers)).toMatchObject(
+    ['accepted', 'queued', 'queued'].map((status) => ({ data: { status } })),
+  );
+  expect(agents[0]!.sent.map(({ operationId }) => operationId)).toEqual(['first']);
+});
+
 it('hands messages over one after the other, and gives them up with a cancelled turn', async () => {
   const { agent, controller, submit, sent, snapshot, events } = await atWork();
   expect(await submit('second')).toMatchObject({ data: { status: 'queued' } });

@@ -1,10 +1,11 @@
 import { boundedWait, type Clock } from '#app-shared/base/clock.ts';
+import { KeyedSerialQueue } from '#app-shared/base/queues.ts';
 import { errorResult, LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ErrorCategory, ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type { MessagePart, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
-import type { SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { sessionHostKey, type SessionRef, type VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession, SelectionChoice, VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
 import { type LocalCliDiagnostics, redactingDiagnostics } from '../diagnostics/index.ts';
 import { publicReason, toErrorResult } from './execution-errors.ts';
@@ -65,6 +66,8 @@ export class MessageSubmission {
   readonly #options: SubmitMessageOptions;
   /** From the first check to the answer. */
   readonly #underWay = new Set<string>();
+  /** Messages enter the queue of their session as they came, however long the checks of each take. */
+  readonly #arrivals = new KeyedSerialQueue<string>();
 
   constructor(options: SubmitMessageOptions) {
     this.#options = options;
@@ -103,16 +106,21 @@ export class MessageSubmission {
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
     const { sessions } = this.#options;
     sessions.assertUsable(session);
-    const supplierId = await sessions.supplierOf(session);
-    const message = await this.#admit({ session }, supplierId, request, sender);
-    const record = await sessions.getOrResume(session, sender.caller);
-    sender.caller.check();
-    sessions.assertUsable(session);
-    // Its deletion has begun, and been given up, while the agent started.
-    if (record.released) throw refusal('session_busy');
-    assertSendable(record);
-    const outcome = await this.#send(record, message, sender);
-    return resultOf(record.session, message.operationId, outcome);
+    const admission = sessions
+      .supplierOf(session)
+      .then((supplierId) => this.#admit({ session }, supplierId, request, sender));
+    admission.catch(() => {});
+    const sent = await this.#arrivals.run(sessionHostKey(session), async () => {
+      const message = await admission;
+      const record = await sessions.getOrResume(session, sender.caller);
+      sender.caller.check();
+      sessions.assertUsable(session);
+      // Its deletion has begun, and been given up, while the agent started.
+      if (record.released) throw refusal('session_busy');
+      assertSendable(record);
+      return { record, outcome: this.#send(record, message, sender) };
+    });
+    return resultOf(sent.record.session, request.operationId, await sent.outcome);
   }
 
   async #throughDraft(

@@ -26,7 +26,7 @@ export function buildFinalFileSummary(
   if (turn.status === 'running' || turn.itemsView !== 'full' || !hasFinalReply(turn)) return [];
   const changes = new Map<string, FileChange>();
   for (const item of turn.items) {
-    for (const change of item.type === 'file_change' ? item.changes : []) {
+    for (const change of item.type === 'file_change' && item.status !== 'cancelled' ? item.changes : []) {
       const { changeType, resource, previousResource } = change;
       if (changeType === 'deleted') changes.delete(fileKey(resource));
       else if (changeType !== 'moved') changes.set(fileKey(resource), change);

@@ -321,8 +321,10 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
 
   // ---- The end ----
 
+  /** What an interrupted turn has said is kept; one that is cut off leaves nothing, after seconds of waiting. */
   async stop(): Promise<void> {
     this.mcpStartup.cancel();
+    await this.interrupt().catch(() => {});
     await this.#claude.sleep();
     await this.#leaveNothing();
   }

@@ -6,6 +6,8 @@ import { CodexProcessManager } from '../adapters/codex/index.ts';
 import type { Chat } from '../contract/chat.ts';
 import type { CredentialResolver } from '../credential-resolution/index.ts';
 import { CompositeNativeLaunch } from './composite-native-launch.ts';
+import { startFolderQuestions } from './folder-questions.ts';
+import { FolderTrust } from './folder-trust.ts';
 import { LocalModelBridgeProcessManager } from './local-model-bridge-process-manager.ts';
 import type { NativeLaunchOptions } from './native-launch.ts';
 import { NativeRuntimeFactory } from './native-runtime-factory.ts';
@@ -22,6 +24,8 @@ export interface RuntimeOptions extends Pick<
   credentialResolver: CredentialResolver;
   /** Where the programs lie that run beside the host. */
   programs: string;
+  /** Made by the program itself for a chat. */
+  isOwnFolder(folder: string): boolean;
 }
 
 export interface Runtime {
@@ -30,9 +34,10 @@ export interface Runtime {
   runtimeFactory: NativeRuntimeFactory;
 }
 
-export function startRuntime({ desktop, remoteCaller }: Chat, options: RuntimeOptions): Runtime {
+export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
+  const { desktop, remoteCaller } = chat;
   const { services, folders, exit, diagnostics } = desktop;
-  const { credentialResolver, programs, ...launch } = options;
+  const { credentialResolver, programs, isOwnFolder, ...launch } = options;
   const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
   exit.onExit(bindPowerMonitor(services.power, lifecycle));
   const modelBridge = new LocalModelBridgeProcessManager({
@@ -40,8 +45,15 @@ export function startRuntime({ desktop, remoteCaller }: Chat, options: RuntimeOp
     workingDirectory: folders.home,
   });
   exit.onExit(() => modelBridge.shutdown());
+  const folderTrust = new FolderTrust({
+    home: folders.home,
+    file: join(folders.userData, 'local-cli/trusted-folders.json'),
+    isOwnFolder,
+    ask: startFolderQuestions(chat),
+  });
   const launchPort = new CompositeNativeLaunch({
     ...launch,
+    isTrustedFolder: (folder) => folderTrust.isTrusted(folder),
     diagnostics,
     codexHome: folders.codexHome,
     codexProcessManager: new CodexProcessManager(),

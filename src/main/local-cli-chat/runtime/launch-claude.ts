@@ -22,6 +22,7 @@ export async function launchClaude(
   const { diagnosticId, operation } = request;
   const route = request.credentialSnapshot.withRoute(readRoute);
   const session = output.nameSession(request.nativeSessionId ?? randomUUID());
+  const isFolderTrusted = await options.isTrustedFolder(request.workingDirectory);
   const bridge = route.needsBridge ? await startBridge(options) : undefined;
   const readings = await createReadings(request, options, output, route.contextWindowTokens, session.nativeSessionId);
   const runtime = new ClaudeRuntime({
@@ -37,7 +38,9 @@ export async function launchClaude(
 
   output.emit({ level: 'info', event: 'native.initialize.started', diagnosticId, operation });
   try {
-    await runtime.start(sessionOptions(request, options, output, { ...route, bridge }, session.nativeSessionId));
+    await runtime.start(
+      sessionOptions(request, options, output, { ...route, bridge, isFolderTrusted }, session.nativeSessionId),
+    );
   } catch (error) {
     const isBridgeGone = bridge?.signal.aborted || shortErrorCode(error) === 'bridge_unavailable';
     if (isBridgeGone) throw bridgeFailure('native_initialization');
@@ -120,7 +123,10 @@ function sessionOptions(
   request: NativeLaunchRequest,
   options: NativeLaunchOptions,
   output: RuntimeOutput,
-  route: ReturnType<typeof readRoute> & { bridge: LocalModelBridgeBinding | undefined },
+  route: ReturnType<typeof readRoute> & {
+    bridge: LocalModelBridgeBinding | undefined;
+    isFolderTrusted: boolean;
+  },
   nativeSessionId: string,
 ) {
   const { executablePath: cliPath, credentialSnapshot, diagnosticId } = request;
@@ -153,6 +159,7 @@ function sessionOptions(
     workingDirectory: request.workingDirectory,
     resume: request.operation === 'resume',
     ephemeral: request.persistenceMode === 'ephemeral',
+    ignoresFolderSettings: !route.isFolderTrusted,
     permissionMode: request.permissionMode,
     appendSystemPrompt: options.claudeSystemPromptAppend,
     appendSubagentSystemPrompt: options.claudeSubagentSystemPromptAppend,

@@ -29,6 +29,8 @@ export interface NativeLaunchOptions {
   // ---- Claude Code ----
   claudeSessions: ClaudeSessionStore;
   claudePlugins: ClaudePlugins;
+  /** Whether the hooks, helpers and servers that a folder brings along may run. */
+  isTrustedFolder: (folder: string) => Promise<boolean>;
   loadClaudeSkillDisplayNames: () => Promise<ItemResolvers['resolveClaudeSkillDisplayName']>;
   resolveMcpServerDisplayName?: (serverName: string) => string | undefined;
   claudeSystemPromptAppend?: string;

@@ -21,6 +21,8 @@ export interface ClaudeArguments {
   availableModels?: readonly string[];
   appendSystemPrompt?: string;
   appendSubagentSystemPrompt?: string;
+  /** Nothing runs that the working directory brings along. */
+  ignoresFolderSettings?: boolean;
   /** For a session that only tells its commands and skills: no hooks, no MCP servers. */
   metadataDiscovery?: boolean;
 }
@@ -28,17 +30,23 @@ export interface ClaudeArguments {
 const STREAM_ARGUMENTS = [
   '-p --input-format stream-json --output-format stream-json --verbose --include-partial-messages',
   '--replay-user-messages --autocompact auto --permission-prompt-tool stdio',
-  '--allow-dangerously-skip-permissions --setting-sources user,project,local',
+  '--allow-dangerously-skip-permissions',
 ].flatMap((line) => line.split(' '));
+
+/** Takes back whatever the settings of a folder would run. */
+const NO_PROGRAMS = { disableAllHooks: true, apiKeyHelper: '', otelHeadersHelper: '', awsAuthRefresh: '' };
 
 export function buildClaudeCliArguments(options: ClaudeArguments): string[] {
   const { appendSystemPrompt, appendSubagentSystemPrompt, availableModels, metadataDiscovery } = options;
+  const { ignoresFolderSettings } = options;
   assertFilled(appendSystemPrompt, 'Claude appended system prompt must be non-empty');
   assertFilled(appendSubagentSystemPrompt, 'Claude appended subagent system prompt must be non-empty');
   assertModels(availableModels);
-  const settings = { ...(availableModels && { availableModels }), ...(metadataDiscovery && { disableAllHooks: true }) };
+  const settings = { ...(availableModels && { availableModels }), ...(metadataDiscovery && NO_PROGRAMS) };
   return [
     ...STREAM_ARGUMENTS,
+    ...option('--setting-sources', ignoresFolderSettings ? 'user' : 'user,project,local'),
+    ...(ignoresFolderSettings ? ['--strict-mcp-config'] : []),
     ...option('--append-system-prompt', appendSystemPrompt),
     ...option('--append-subagent-system-prompt', appendSubagentSystemPrompt),
     ...option('--settings', Object.keys(settings).length > 0 ? JSON.stringify(settings) : undefined),

@@ -44,14 +44,15 @@ test.each<[Partial<ClaudeArguments>, string]>([
     { resume: true, permissionMode: 'full_access', availableModels: ['m1', 'm2'] },
     'user,project,local --settings {"availableModels":["m1","m2"]} --resume id --permission-mode bypassPermissions',
   ],
+  [{ ignoresFolderSettings: true }, 'user --strict-mcp-config --session-id id --permission-mode default'],
   [
     { ephemeral: true, metadataDiscovery: true, appendSystemPrompt: 'Hi' },
-    'user,project,local --append-system-prompt Hi --settings {"disableAllHooks":true} --mcp-config {"mcpServers":{}} ' +
-      '--strict-mcp-config --no-session-persistence --session-id id --permission-mode default',
+    'user,project,local --append-system-prompt Hi --settings {"disableAllHooks":true,"apiKeyHelper":"",' +
+      '"otelHeadersHelper":"","awsAuthRefresh":""} --mcp-config {"mcpServers":{}} --strict-mcp-config --no-session-persistence --session-id id --permission-mode default',
   ],
 ])('the arguments of %o', (options, end) => {
   const text = buildClaudeCliArguments({ ...session, ...options }).join(' ');
-  expect(text.slice(text.indexOf('user,project'))).toBe(end);
+  expect(text.slice(text.indexOf('--setting-sources ') + 18)).toBe(end);
 });
 
 test('arguments that Claude Code would misread are refused', () => {

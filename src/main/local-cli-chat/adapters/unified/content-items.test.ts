@@ -74,6 +74,7 @@ test.each<[JsonObject, string]>([
   [{ type: 'imageGeneration' }, 'unsupported: imageGeneration'],
   [{ type: 'enteredReviewMode' }, 'mode: review entered'],
   [{ type: 'sleep', status: 'completed', error: null }, 'task: sleep completed'],
+  [{ type: 'collabAgentToolCall', tool: 'spawnAgent', prompt: 'Count the files.' }, 'task: Count the files. completed'],
   [
     { type: 'fileChange', status: 'declined', changes: [{ path: '/a', kind: { type: 'add' } }] },
     'unsupported: fileChange',
@@ -94,6 +95,12 @@ test.each<[JsonObject, string]>([
   [{ id: '' }, 'unsupported: codex:invalid_item'],
 ])('Codex item %#', (item, expected) => {
   expect(shown(codex(item))).toBe(expected);
+});
+
+test('a change that the user has denied names its files', () => {
+  const change = { id: 'i', type: 'fileChange', changes: [{ path: '/work/a', kind: { type: 'add' } }] };
+  const [item] = convertCodexThreadItemWithProjections(change, { ...context, status: 'cancelled' });
+  expect(item).toMatchObject({ type: 'file_change', status: 'cancelled', changes: [{ resource: { name: 'a' } }] });
 });
 
 test.each<[JsonObject, string]>([

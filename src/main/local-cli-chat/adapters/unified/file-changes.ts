@@ -40,6 +40,16 @@ export function projectFileChanges(
   ];
 }
 
+/** What the user has denied. */
+export function refusedFileChanges(
+  result: JsonObject,
+  context: FileChangeContext,
+): ContentItemOf<'file_change'> | undefined {
+  const { turnId, itemId, status } = context;
+  const changes = status === 'cancelled' ? changesIn(result, context).map(({ change }) => change) : [];
+  return changes.length > 0 ? { turnId, itemId, status, type: 'file_change', changes } : undefined;
+}
+
 function reportsSuccess({ success, error, exitCode, status }: JsonObject): boolean {
   const hasFailed = isText(status) && ['failed', 'declined', 'cancelled', 'error'].includes(status.toLowerCase());
   return success !== false && error == null && (typeof exitCode !== 'number' || exitCode === 0) && !hasFailed;

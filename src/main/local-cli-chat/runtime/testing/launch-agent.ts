@@ -58,6 +58,7 @@ export async function launchAgent(
   const launch = new CompositeNativeLaunch({
     diagnostics,
     codexHome: join(folder, 'codex-home'),
+    isTrustedFolder: async () => true,
     ...options,
   } as NativeLaunchOptions);
   const runtime = await launch.launch({

@@ -176,7 +176,7 @@ export function turnFileChanges(
 ): TurnFileChange[] {
   const changes = new Map<string, NetChange>();
   for (const item of turn.items) {
-    if (item.type !== 'file_change') continue;
+    if (item.type !== 'file_change' || item.status === 'cancelled') continue;
     for (const change of item.changes) {
       const key = fileKey(change.resource, workingDirectory);
       if (change.changeType === 'moved') {

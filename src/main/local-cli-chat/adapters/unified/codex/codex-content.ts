@@ -15,7 +15,7 @@ import {
   toolError,
   unsupportedItem,
 } from '../content-items.ts';
-import { projectFileChanges } from '../file-changes.ts';
+import { projectFileChanges, refusedFileChanges } from '../file-changes.ts';
 import { resourceAt } from '../local-resources.ts';
 import { countIn, finiteIn } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
@@ -33,13 +33,10 @@ export function convertCodexThreadItemWithProjections(
     return [publishableItem(unsupportedItem(commonFields(id ?? 'invalid-item', context), 'codex:invalid_item'))];
   }
   const common = commonFields(id, context);
-  const projected: UnifiedContentItem[] = projectFileChanges(item, {
-    ...context,
-    itemId: id,
-    workingDirectory: textIn(item.cwd),
-  });
+  const place = { ...context, itemId: id, workingDirectory: textIn(item.cwd) };
+  const projected: UnifiedContentItem[] = projectFileChanges(item, place);
   if (type === 'fileChange') {
-    const change = projected.shift();
+    const change = projected.shift() ?? refusedFileChanges(item, place);
     projected.unshift(change ? { ...change, itemId: id } : unsupportedItem(common, type));
     return projected.map(publishableItem);
   }
@@ -67,6 +64,16 @@ const toTask: Converter = (item, common) => ({
   description: textIn(item.message),
   taskStatus: nativeTaskStatus(common.status, item),
 });
+
+/** The errand of a subagent, and what those have answered that it is about. */
+const toAgentCall: Converter = (item, common, context) => {
+  const answers = Object.values(objectIn(item.agentsStates)).flatMap((state) => textIn(objectIn(state).message) ?? []);
+  return {
+    ...(toTask(item, common, context) as ContentItemOf<'task'>),
+    ...(isText(item.prompt) && item.prompt !== '' && { title: item.prompt }),
+    ...(answers.length > 0 && { description: answers.join('\n\n') }),
+  };
+};
 
 const toReviewMode =
   (value: string): Converter =>
@@ -125,7 +132,7 @@ const converters: ReadonlyMap<string, Converter> = new Map<string, Converter>([
       );
     },
   ],
-  ['collabAgentToolCall', toTask],
+  ['collabAgentToolCall', toAgentCall],
   ['subAgentActivity', toTask],
   ['sleep', toTask],
   [

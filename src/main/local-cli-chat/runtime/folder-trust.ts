@@ -1,0 +1,81 @@
+import { readdir, readFile, realpath } from 'node:fs/promises';
+import { dirname, isAbsolute, join, relative } from 'node:path';
+import { SingleFlight } from '#app-shared/base/queues.ts';
+import { writeFileAtomically } from '../../kit/atomic-write.ts';
+import { isObject, isTextList, jsonIn, objectIn } from '../../kit/json.ts';
+
+export interface FolderTrustOptions {
+  readonly home: string;
+  /** Where the folders stand that the user trusts. */
+  readonly file: string;
+  /** Made by the program itself. */
+  isOwnFolder(folder: string): boolean;
+  /** Nothing when nobody can be asked. */
+  ask(folder: string): Promise<boolean | undefined>;
+}
+
+/** In them lie hooks, helpers, servers and permissions, all of which run programs without a further question. */
+const SETTINGS = new Set(['settings.json', 'settings.local.json', 'agents', 'commands', 'skills']);
+
+/** Whether an agent may run what a folder brings along, as a repository that was only just cloned may do. */
+export class FolderTrust {
+  readonly #options: FolderTrustOptions;
+  readonly #questions = new SingleFlight<string, boolean>();
+  /** Asked again after the next start. */
+  readonly #refused = new Set<string>();
+
+  constructor(options: FolderTrustOptions) {
+    this.#options = options;
+  }
+
+  async isTrusted(workingDirectory: string): Promise<boolean> {
+    const { isOwnFolder } = this.#options;
+    const [folder, home] = (await Promise.all(
+      [workingDirectory, this.#options.home].map((path) => realpath(path).catch(() => path)),
+    )) as [string, string];
+    if (isOwnFolder(workingDirectory) || !(await bringsPrograms(folder, home))) return true;
+    const trusted = [...(await this.#remembered()), ...(await trustedByClaude(home))];
+    // Whoever has once worked in his home has not thereby trusted all that he will ever put there.
+    const counts = (one: string): boolean => one === folder || (isWithin(one, folder) && !isWithin(one, home));
+    return trusted.some(counts) || this.#questions.run(folder, () => this.#ask(folder));
+  }
+
+  async #ask(folder: string): Promise<boolean> {
+    if (this.#refused.has(folder)) return false;
+    const answer = await this.#options.ask(folder);
+    if (answer === false) this.#refused.add(folder);
+    if (!answer) return false;
+    const folders = [...(await this.#remembered()), folder];
+    await writeFileAtomically(this.#options.file, JSON.stringify(folders)).catch(console.error);
+    return true;
+  }
+
+  async #remembered(): Promise<string[]> {
+    const stored = await readJson(this.#options.file);
+    return isTextList(stored) ? stored : [];
+  }
+}
+
+const isWithin = (folder: string, path: string): boolean => {
+  const way = relative(folder, path);
+  return !way.startsWith('..') && !isAbsolute(way);
+};
+
+/** Claude Code looks into the folders above too; the user's own settings lie in his home. */
+async function bringsPrograms(folder: string, home: string): Promise<boolean> {
+  if (folder === home) return false;
+  const namesIn = (place: string): Promise<string[]> => readdir(place).catch(() => []);
+  const [files, settings] = await Promise.all([namesIn(folder), namesIn(join(folder, '.claude'))]);
+  if (files.includes('.mcp.json') || settings.some((name) => SETTINGS.has(name))) return true;
+  const above = dirname(folder);
+  return above !== folder && bringsPrograms(above, home);
+}
+
+async function trustedByClaude(home: string): Promise<string[]> {
+  const { projects } = objectIn(await readJson(join(home, '.claude.json')));
+  return Object.entries(objectIn(projects))
+    .filter(([, project]) => isObject(project) && project.hasTrustDialogAccepted === true)
+    .map(([folder]) => folder);
+}
+
+const readJson = async (path: string): Promise<unknown> => jsonIn(await readFile(path, 'utf8').catch(() => ''));
