@@ -91,8 +91,8 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
 
   // ---- Redeeming ----
 
-  /** A code that was sent and not answered yet, and the newest redemption before it: a newer one is its. */
-  let open: { readonly code: string; readonly earlierId: string | undefined } | undefined;
+  /** A code that was sent, and the newest redemption before it: a newer one is its. */
+  let sent: { readonly code: string; readonly earlierId: string | undefined } | undefined;
 
   async function submit(text: string): Promise<PromoRedemption | null> {
     if (submitting.value) return current.value;
@@ -116,35 +116,28 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
     }
   }
 
-  /** When an answer was lost, the code may have been redeemed, and every further try is refused because of that. */
+  /** The answer may be lost, and a code that is sent again, be it by the browser, is refused because of the first time. */
   async function redeem(code: string): Promise<PromoRedemption> {
     const account = accountTicket();
-    const isRepeated = open?.code === code;
-    if (!isRepeated) {
-      const known = await promoRedemptionApi.getLatest().then(
-        (latest) => ({ code, earlierId: latest?.redemptionId }),
-        () => undefined,
-      );
+    if (sent?.code !== code) {
+      const latest = await promoRedemptionApi.getLatest();
       account.check();
-      open = known;
+      sent = { code, earlierId: latest?.redemptionId };
     }
-    try {
-      const redemption = await answeredInTime(promoRedemptionApi.create(code));
-      if (account.isCurrent) open = undefined;
-      return redemption;
-    } catch (failure) {
+    const { earlierId } = sent;
+    const redemption = await answeredInTime(promoRedemptionApi.create(code)).catch(async (failure: unknown) => {
       account.check();
-      const found = isRefusal(failure) && !isRepeated ? null : await findNew();
-      account.check();
-      if (found || isRefusal(failure)) open = undefined;
-      if (found) return found;
+      const latest = await promoRedemptionApi.getLatest();
+      if (latest && latest.redemptionId !== earlierId) return latest;
+      if (isRefusal(failure)) forget();
       throw failure;
-    }
-  }
+    });
+    forget();
+    return redemption;
 
-  async function findNew(): Promise<PromoRedemption | null> {
-    const latest = open && (await promoRedemptionApi.getLatest().catch(() => null));
-    return latest && latest.redemptionId !== open?.earlierId ? latest : null;
+    function forget(): void {
+      if (account.isCurrent) sent = undefined;
+    }
   }
 
   /** Shows what came of the account's last code. */
@@ -169,7 +162,7 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
   }
   onAccountEnd(() => {
     reset();
-    open = undefined;
+    sent = undefined;
   });
 
   return {

@@ -58,6 +58,7 @@ it.each([
 ])('%s "%s" is told to the user', async (code, message, told) => {
   const { store, service } = open(current);
   service['POST /api/app/subscription/cancel'] = () => reply(400, { error: { code, message } });
+  service[current] = () => ({ planType: 'pro-monthly', status: 'active' });
   expect(await store.cancelSubscription({ reason: 'price' })).toBe(false);
   expect(store.error).toEqual({ code, message: expect.stringMatching(told) });
 });
@@ -88,4 +89,14 @@ it('a larger plan is looked for above the present one', async () => {
   expect(store.hasUpgradablePlan).toBe(true);
   await store.fetchCurrentSubscription();
   expect(store.hasUpgradablePlan).toBe(false);
+});
+
+it.each([
+  ['lost', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['the refusal of a second sending', () => reply(400, { error: { code: 'App:Subscription:CannotCancel' } })],
+])('a cancellation has happened although its answer was %s', async (_, answer) => {
+  const { store, service } = open(current);
+  service['POST /api/app/subscription/cancel'] = answer;
+  service[current] = () => ({ planType: 'pro-monthly', status: 'cancelled' });
+  expect([await store.cancelSubscription({ reason: 'price' }), store.error]).toEqual([true, null]);
 });

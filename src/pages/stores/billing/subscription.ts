@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { answeredInTime, isRefusal, newestAnswer, type StoreError } from '#pages/client/service-answers.ts';
+import { answeredInTime, newestAnswer, type StoreError } from '#pages/client/service-answers.ts';
 import {
   subscriptionApi,
   subscriptionErrorMessage,
@@ -111,30 +111,26 @@ export const useSubscriptionStore = defineStore('subscription', () => {
 
   // ---- Changing ----
 
-  /** A change whose answer was lost may have been made; then every further try is refused because of that. */
-  let isChangeOpen = false;
-
-  /** Whether the service did it. A subscription that cannot be read afterwards changes nothing about that. */
+  /**
+   * Whether the service did it. A subscription that cannot be read afterwards changes nothing about that. After a failure
+   * the subscription tells: the answer may have been lost, and a request that was sent again is refused because of the
+   * first one.
+   */
   async function change(
     call: () => Promise<void>,
     isDone: (subscription: CurrentSubscription) => boolean,
   ): Promise<boolean> {
     const account = accountTicket();
     clearError();
-    try {
-      await answeredInTime(call());
-    } catch (failure) {
-      if (!account.isCurrent) return false;
-      isChangeOpen ||= !isRefusal(failure);
-      const now = isChangeOpen ? await fetchCurrentSubscription() : null;
-      if (!account.isCurrent) return false;
-      if (now) isChangeOpen = false;
-      if (now && isDone(now)) return true;
-      error.value = subscriptionErrorMessage(failure);
-      return false;
-    }
-    if (account.isCurrent) await fetchCurrentSubscription();
-    return true;
+    const failure = await answeredInTime(call()).then(
+      () => null,
+      (reason: unknown) => subscriptionErrorMessage(reason),
+    );
+    if (!account.isCurrent) return false;
+    const now = await fetchCurrentSubscription();
+    if (!failure || (now && isDone(now))) return true;
+    if (account.isCurrent) error.value = failure;
+    return false;
   }
 
   /** The service may want a confirmation first; the same call with `force` gives it. */
@@ -154,7 +150,6 @@ export const useSubscriptionStore = defineStore('subscription', () => {
     paymentRecords.value = [];
     paymentRecordsTotalCount.value = runningLoads.value = 0;
     shownRecords = {};
-    isChangeOpen = false;
   }
   onAccountEnd(reset);
 
