@@ -16,7 +16,8 @@ export function storeErrorOf(
   otherwise = 'error.operationFailedRetry',
   keys: Readonly<Record<string, string>> = {},
 ): StoreError {
-  const { code, message } = error instanceof ApiError ? error : { code: null, message: '' };
+  // Without a reply the message is the browser's own.
+  const { code, message } = error instanceof ApiError && error.status > 0 ? error : { code: null, message: '' };
   const key = keys[code ?? ''];
   return { code, message: (!key && message) || translate(key ?? otherwise) };
 }

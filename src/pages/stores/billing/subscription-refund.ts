@@ -1,55 +1,12 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
-import { apiClient } from '#pages/client/index.ts';
 import { newestAnswer } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { persist } from '#pages/kit/recovery.ts';
 import { notificationHub } from '#pages/workspace/notice-service.ts';
-import { refundPorts } from './order-ports.ts';
+import { askForRefund, refundPorts, type RefundCapability, type RefundQuote } from './refund-api.ts';
 import { createRefunds, type RefundRequest } from './refunds.ts';
-
-/** What a refund would apply to. The quote's word goes before that of the capability. */
-interface RefundTarget {
-  readonly targetOrderId?: string | null;
-  /** "active_plan", or "pending_plan" for one that has not begun. */
-  readonly targetKind?: string | null;
-  readonly skuCode?: string | null;
-  readonly billingPeriod?: string | null;
-  /** Of the plan that has not begun and is refunded along with the target. */
-  readonly pendingCoupledRefundAmount?: number | null;
-  readonly pendingCoupledSkuCode?: string | null;
-}
-
-export interface RefundCapability extends RefundTarget {
-  readonly submissionEnabled: boolean;
-  readonly refundWindowDays: number;
-  readonly disabledReasonCode?: string | null;
-}
-
-export interface RefundQuote extends RefundTarget {
-  readonly eligible: boolean;
-  /** Nothing is left that could be refunded. */
-  readonly zeroRefund?: boolean;
-  readonly ineligibilityCode?: string | null;
-  readonly quoteVersion?: unknown;
-  readonly billingOrderId?: string | null;
-  /** US dollars when absent. */
-  readonly currency?: string | null;
-  readonly actualPaidAmount?: number;
-  readonly feeAmount?: number;
-  readonly estimatedRefundAmount?: number;
-  readonly refundWindowEndsAt?: string | null;
-  readonly remainingPoints?: number | null;
-  readonly totalPoints?: number | null;
-  readonly currentCycleRemainingCredits?: number | null;
-  readonly creditsPerCycle?: number | null;
-  /** From 0 to 1. */
-  readonly unusedQuotaRatio?: number | null;
-}
-
-const ask = <Answer>(what: 'capability' | 'quote', billingOrderId?: string | null): Promise<Answer> =>
-  apiClient.get(`/subscription-refund/${what}`, { params: billingOrderId ? { billingOrderId } : {} });
 
 const unavailable: RefundCapability = {
   submissionEnabled: false,
@@ -97,7 +54,7 @@ export const useSubscriptionRefundStore = defineStore('subscription-refund', () 
   const capabilityAnswer = newestAnswer();
   async function loadCapability(billingOrderId?: string): Promise<void> {
     const isNews = capabilityAnswer();
-    const answer = await ask<RefundCapability>('capability', billingOrderId).catch(() => unavailable);
+    const answer = await askForRefund<RefundCapability>('capability', billingOrderId).catch(() => unavailable);
     if (isNews()) capability.value = answer;
   }
 
@@ -105,7 +62,7 @@ export const useSubscriptionRefundStore = defineStore('subscription-refund', () 
   const loadQuote = (billingOrderId = capability.value?.targetOrderId): Promise<RefundQuote | null> =>
     whileLoading(async () => {
       const isNews = quoteAnswer();
-      const answer = await attempt(() => ask<RefundQuote>('quote', billingOrderId));
+      const answer = await attempt(() => askForRefund<RefundQuote>('quote', billingOrderId));
       if (answer && isNews()) quote.value = answer;
       return answer;
     });
