@@ -62,6 +62,18 @@ const workspace: RouteRecordRaw[] = [
   { path: 'channels/:channelId', name: 'channel', component: channel },
   { path: 'channels/:channelId/threads/:threadId', name: 'channel-thread', component: channel },
   {
+    path: 'agents',
+    name: 'agents',
+    component: () => import('#pages/views/workspace/AgentsView.vue'),
+    meta: requiresAuth,
+  },
+  {
+    path: 'agents/manage',
+    name: 'agent-manage',
+    component: () => import('#pages/views/workspace/AgentManageView.vue'),
+    meta: requiresAuth,
+  },
+  {
     path: 'settings',
     component: () => import('#pages/views/setting/SettingsPage.vue'),
     meta: requiresAuth,

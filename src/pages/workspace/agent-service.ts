@@ -79,6 +79,14 @@ export const agentsApi = {
     apiClient.get<AgentRuntimeTools>(pathOf('agents', agentId, 'runtime-tools'), { params: { workspaceId } }),
   getMemoryFiles: (agentId: string, workspaceId: string) =>
     apiClient.get<AgentMemoryFiles>(pathOf('agents', agentId, 'memory-files'), { params: { workspaceId } }),
+  /** As the service has it. Another file's path may begin with this one. */
+  readMemoryFile: async (agentId: string, path: string): Promise<string | null> => {
+    const params = { scope: 'agent', scopeId: agentId, keyFilter: path, maxResultCount: 50 };
+    const { items } = await apiClient.get<{ items: readonly { key: string; content: string }[] }>('/memory', {
+      params,
+    });
+    return items.find(({ key }) => key === path)?.content ?? null;
+  },
   requestSessionRotation: (agentId: string, order: Order) =>
     apiClient.post(pathOf('agents', agentId, 'session-rotation'), order),
   cancelSessionRotation: (agentId: string, workspaceId: string) =>

@@ -1,2 +1,2 @@
 export { default as Avatar } from './Avatar.vue';
-export { avatarPresets, defaultUserAvatarIcon, type AvatarPreset } from './presets.ts';
+export { avatarPresets, defaultUserAvatarIcon, isAvatarFile, type AvatarPreset } from './presets.ts';

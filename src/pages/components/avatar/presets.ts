@@ -42,3 +42,7 @@ export const defaultUserAvatarIcon = svgDataUrl(
     <g fill="#4a4a4a"><circle cx="12" cy="7.5" r="4.5"/><path d="M3 21a9 7.5 0 0 1 18 0c0 .8-.5 1-1 1H4c-.5 0-1-.2-1-1z"/></g>
   </svg>`,
 );
+
+const pictureTypes = ['image/jpeg', 'image/png', 'image/webp'];
+const largestPicture = 2 * 1024 * 1024;
+export const isAvatarFile = ({ type, size }: File): boolean => pictureTypes.includes(type) && size <= largestPicture;
