@@ -1,6 +1,8 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { fillChannel } from '#dev/online-service/fill.ts';
+import { linkMachine } from '#dev/online-service/machine-routes.ts';
+import { writeNotice } from '#dev/online-service/notice-routes.ts';
 import type { Channel } from '#dev/online-service/records/conversations.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
@@ -75,4 +77,28 @@ test('what was written while the line was down is there when it is back, and so 
   await message(ann, 'Is anybody there?').waitFor(PATIENT);
   await expect.poll(() => ann.part('messageList-item').count(), PATIENT).toBeGreaterThan(120);
   expect(await ann.page.locator('.ui-main textarea').inputValue()).toBe('I was just saying');
+});
+
+test('urgent news finds its reader everywhere, and a lost computer is told of until it is back', async () => {
+  const { service } = desk.surroundings;
+  const account = service.accountOf('ann@our.team');
+  const write = (titleTextEn: string, more: object) =>
+    writeNotice(service.hubs, account, { titleTextEn, messageTextEn: 'On **Sunday**', ...more });
+  const banner = ann.part('globalNotificationHost-banner', { hasText: 'Maintenance' });
+  const { machineId } = account.devices[0]!;
+
+  linkMachine(service.hubs, account, machineId, false);
+  await ann.part('daemonDisconnectBanner-root', { hasText: 'Connection to local client lost' }).waitFor(PATIENT);
+  linkMachine(service.hubs, account, machineId, true);
+  await ann.part('daemonDisconnectBanner-root').waitFor({ state: 'detached', ...PATIENT });
+
+  write('Maintenance', { severity: 'warning' });
+  write('New terms', { type: 'terms', requiresAcknowledgement: true });
+  await ann.page.getByRole('button', { name: 'Acknowledge' }).click(PATIENT);
+  await banner.waitFor();
+  await ann.page.getByRole('button', { name: 'Local chat', exact: true }).click();
+  await banner.getByRole('button', { name: 'View details' }).click(PATIENT);
+  await ann.page.getByRole('dialog', { name: 'Maintenance' }).getByText('Sunday').waitFor();
+  await banner.waitFor({ state: 'detached' });
+  expect(await bob.page.getByText('Maintenance').count()).toBe(0);
 });
