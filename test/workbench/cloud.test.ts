@@ -75,7 +75,13 @@ test('what was written while the line was down is there when it is back, and so 
   service.setOnline(true);
   await write(bob, 'Is anybody there?');
   await message(ann, 'Is anybody there?').waitFor(PATIENT);
-  await expect.poll(() => ann.part('messageList-item').count(), PATIENT).toBeGreaterThan(120);
+  // Only what is near the view is drawn.
+  const list = ann.page.locator('.ui-main .ui-scroll');
+  const countFirst = async (): Promise<number> => {
+    await list.evaluate((element) => element.scrollTo(0, -element.scrollHeight));
+    return message(ann, '(1)').count();
+  };
+  await expect.poll(countFirst, PATIENT).toBeGreaterThan(0);
   expect(await ann.page.locator('.ui-main textarea').inputValue()).toBe('I was just saying');
 });
 
