@@ -56,6 +56,16 @@ test('a page that crashes or loads anew ends no work, and the conversation is th
   await waitForWord('word300');
 });
 
+test('an incognito chat is open again after a crash, and ends when it is left', async () => {
+  await desk.workbench.part('localCliWorkspaceSidebar-incognito').click();
+  await desk.workbench.send('slow: 60');
+  await waitForWord('word5');
+  await desk.crashPage();
+  await waitForWord('word60');
+  await desk.workbench.part('localCliChatView-incognitoClose').click();
+  await expect.poll(() => desk.processes.join('\n'), PATIENT).not.toContain('--no-session-persistence');
+});
+
 test('a quit in the middle of an answer keeps its words', async () => {
   await desk.workbench.startNewChat();
   await desk.workbench.send('slow: 200');
@@ -128,4 +138,14 @@ test('sessions of a deleted provider wait, with their messages, until the user h
   await workbench.chooseModel('Claude', 'Claude Sonnet 5');
   await workbench.waitForAnswer('I waited.');
   await question.waitFor({ state: 'detached' });
+});
+
+test('a sign-in that the service has ended takes its agents along', async () => {
+  const agents = (): string[] => desk.processes.filter((command) => command.includes('--input-format stream-json'));
+  await desk.workbench.send('slow: 400');
+  await waitForWord('word5');
+  expect(agents()).not.toEqual([]);
+  desk.surroundings.service.endSessions('ann@example.com');
+  await expect.poll(agents, PATIENT).toEqual([]);
+  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor();
 });

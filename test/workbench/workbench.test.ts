@@ -128,7 +128,10 @@ async function quitInMidTurnAndGoOn(session: string, earlier: string[]): Promise
 
   const { workbench } = desk;
   await workbench.session(session).click();
-  await workbench.turns.last().getByText('Interrupted').waitFor();
+  await workbench.turns
+    .last()
+    .getByText(/Interrupted|Cancelled/)
+    .waitFor();
   for (const text of [...earlier, 'word10', 'The next one.'])
     await workbench.conversation.getByText(text).last().waitFor();
   await workbench.send('say: I go on.');

@@ -201,7 +201,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#page = undefined;
     this.#needsPage = true;
     this.#emit('pageLost', loss);
-    if (this.isVisible && !isLostAgain) this.reload().catch(() => {});
+    if (!isLostAgain) this.reload().catch(() => {});
   }
 
   /** The browser is gone; another one will be attached. */

@@ -151,9 +151,9 @@ export function createConversations({ calls, now, revision, answered, located, p
     };
   }
 
-  function ofSession(session: SessionRef): Conversation {
+  function ofSession(session: SessionRef, persistenceMode?: PersistenceMode): Conversation {
     const key = sessionKeyOf(session);
-    const conversation = bySession.get(key) ?? new Conversation();
+    const conversation = bySession.get(key) ?? new Conversation(persistenceMode);
     conversation.session.value ??= toSessionRef(session);
     bySession.set(key, conversation);
     return conversation;

@@ -88,7 +88,12 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
     (isReady) => {
       if (!isReady) return;
       const isUntouched = shown.value === conversations.newChats.persistent.value;
-      if (openBefore && isUntouched) void conversations.show(conversationAt(openBefore));
+      // An incognito chat is written down nowhere, but it ends when it is left: one that runs was open.
+      const incognito = snapshot.value?.runtimes.find(({ persistenceMode }) => persistenceMode === 'ephemeral');
+      const before = incognito
+        ? conversations.ofSession(incognito.session, 'ephemeral')
+        : openBefore && conversationAt(openBefore);
+      if (before && isUntouched) void conversations.show(before);
       watch(
         () => shown.value.session.value,
         (session) => writeStored(OPEN, session && !isTemporary(session) ? sessionKeyOf(session) : null, 'page'),
