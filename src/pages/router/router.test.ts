@@ -21,10 +21,9 @@ it('admits to what needs a sign-in whoever has one, be it a stored one that has 
     return appRouter.currentRoute.value.path;
   };
 
-  // Out of reach of the service: there is always something to see, and nobody is thrown out of it.
-  expect(await goTo('/private')).toBe('/local-cli-chat');
+  // Out of reach of the service the last sign-in counts.
+  expect(await goTo('/private')).toBe('/private');
   await appRouter.replace('/login');
-  expect(await goTo('/private')).toBe('/local-cli-chat');
 
   service[token] = () => grantFor('mara');
   expect(await goTo('/private')).toBe('/private');
