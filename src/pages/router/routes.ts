@@ -87,6 +87,12 @@ const workspace: RouteRecordRaw[] = [
     ],
   },
   {
+    path: 'devices',
+    name: 'device-manage',
+    component: () => import('#pages/views/workspace/DeviceManageView.vue'),
+    meta: requiresAuth,
+  },
+  {
     path: 'subscription',
     name: 'subscription',
     component: () => import('#pages/views/subscription/SubscriptionView.vue'),

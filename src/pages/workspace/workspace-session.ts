@@ -32,7 +32,8 @@ export function useWorkspaceSession(): void {
     void useThreadListStore()
       .fetchThreadList(workspaceId)
       .catch(() => {});
-    if (agents.agents.length === 0)
+    // A page may have asked for them by now.
+    if (!agents.lastQuery)
       await agents.fetchAgents({ workspaceId, archiveStatus: 'active', skipCount: 0, maxResultCount: 50 });
     if (agents.agents.every(({ placementStatus }) => placementStatus !== 'spawning')) return;
     setTimeout(() => account.isCurrent && agents.lastQuery && void agents.fetchAgents(agents.lastQuery), startingTime);

@@ -1,5 +1,6 @@
 import { apiClient } from '#pages/client/index.ts';
 import type { UserDevice } from '#pages/stores/device/device.ts';
+import type { CloudAgent } from '#pages/workspace/records.ts';
 import type { AccountProfile } from './user.ts';
 
 /** An allowance that is renewed after five hours or after a month. */
@@ -38,7 +39,7 @@ export interface CreditSummary {
 
 export interface DeviceAgentSummary {
   readonly agentCount: number;
-  readonly agents: readonly { readonly placementStatus: string; readonly isMain: boolean }[];
+  readonly agents: readonly CloudAgent[];
 }
 
 const profilePath = '/account-self-service/profile';

@@ -83,8 +83,11 @@ export const useAccountSelfServiceStore = defineStore('accountSelfService', () =
       if (account.isCurrent) await loadDevices();
     });
 
-  function applyDeviceStatusChange(machineId: string, status: string): void {
-    devices.value = devices.value.map((device) => (device.machineId === machineId ? { ...device, status } : device));
+  /** `changedAt`: the device was active until then. */
+  function applyDeviceStatusChange(machineId: string, status: string, changedAt?: string): void {
+    devices.value = devices.value.map((device) =>
+      device.machineId === machineId ? { ...device, status, lastSeenAt: changedAt ?? device.lastSeenAt } : device,
+    );
   }
 
   // ---- Credits ----

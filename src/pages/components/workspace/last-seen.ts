@@ -1,0 +1,21 @@
+import type { Translate } from '#pages/messages/locale.ts';
+
+const minute = 60_000;
+
+/** Rounded to the nearest unit, and at least a minute. */
+export function lastSeenText(time: string | null | undefined, t: Translate): string {
+  const age = Date.now() - Date.parse(time ?? '');
+  if (Number.isNaN(age)) return t('devices.lastSeenUnknown');
+  const minutes = Math.max(1, Math.round(age / minute));
+  if (minutes < 60) return t('devices.minutesAgo', { count: minutes });
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return t('devices.hoursAgo', { count: hours });
+  return t('devices.daysAgo', { count: Math.round(hours / 24) });
+}
+
+export function formatLastSeen(time: string | null | undefined, locale: string): string | undefined {
+  const date = new Date(time ?? NaN);
+  if (Number.isNaN(date.getTime())) return undefined;
+  const words = locale === 'zh-Hans' ? 'zh-CN' : 'en-US';
+  return date.toLocaleString(words, { dateStyle: 'medium', timeStyle: 'short' });
+}
