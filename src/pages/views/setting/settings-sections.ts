@@ -12,7 +12,7 @@ export interface SettingsSection {
   readonly content: Component;
 }
 
-const { modal, settingSide, about } = skinIconAssets;
+const { modal, settingSide, shieldCheck, about } = skinIconAssets;
 
 /** The content of each is loaded when it is first shown. */
 const sections: readonly SettingsSection[] = [
@@ -29,6 +29,12 @@ const sections: readonly SettingsSection[] = [
     label: 'settingsDialog.general',
     icon: settingSide,
     content: defineAsyncComponent(() => import('./SettingsView.vue')),
+  },
+  {
+    key: 'remote-access',
+    label: 'remoteAccess.title',
+    icon: shieldCheck,
+    content: defineAsyncComponent(() => import('./RemoteAccessSettingsView.vue')),
   },
   {
     key: 'about',
