@@ -93,6 +93,12 @@ const workspace: RouteRecordRaw[] = [
     meta: requiresAuth,
   },
   {
+    path: 'workspace',
+    name: 'workspace-settings',
+    component: () => import('#pages/views/workspace/WorkspaceSettingsView.vue'),
+    meta: requiresAuth,
+  },
+  {
     path: 'subscription',
     name: 'subscription',
     component: () => import('#pages/views/subscription/SubscriptionView.vue'),
