@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { RemoteBrowser } from '#dev/remote-browser/index.ts';
+import { nodeSocket } from '#dev/remote-browser/node-socket.ts';
 import {
   projectRemoteOperationResult,
   RemoteEventStream,
@@ -66,7 +67,7 @@ async function millisecondsOnTheWay(): Promise<number> {
   });
   await client.reconcile();
   while (service.relay.computerIds.length === 0) await delay(10);
-  const browser = new RemoteBrowser({ link: guests.link(origin), certificateAuthority });
+  const browser = new RemoteBrowser({ link: guests.link(origin), openSocket: nodeSocket(certificateAuthority) });
   await browser.pair();
   const times: number[] = [];
   let saidAt = 0;

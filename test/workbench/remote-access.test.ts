@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { RemoteBrowser } from '#dev/remote-browser/index.ts';
+import { nodeSocket } from '#dev/remote-browser/node-socket.ts';
 import {
   businessCodecs,
   type RemoteInput,
@@ -41,8 +42,8 @@ async function pair(name: string): Promise<RemoteBrowser> {
     const answer = await window.varlune!.remoteAccess.createExchange();
     return answer.ok ? answer.data.url : JSON.stringify(answer.error);
   });
-  const { certificateAuthority } = desk.surroundings.service;
-  const browser = new RemoteBrowser({ link, name, certificateAuthority, businessCodecs, retryMs: 100 });
+  const openSocket = nodeSocket(desk.surroundings.service.certificateAuthority);
+  const browser = new RemoteBrowser({ link, name, openSocket, businessCodecs, retryMs: 100 });
   await expect.poll(() => desk.surroundings.service.relay.computerIds).toContain(browser.computerId);
   await browser.pair();
   return browser;
