@@ -8,6 +8,7 @@ const BUILDS = [
   { config: 'vite.config.ts', result: 'dist/pages/index.html' },
   { config: 'vite.preload.config.ts', result: 'dist/preload/index.js' },
   { config: 'programs/daemon/vite.config.ts', result: 'dist/daemon/index.js' },
+  { config: 'dev/remote-page/vite.config.ts', result: 'dist/remote-page/index.html' },
 ];
 const SOURCES = [
   'app-shared',
@@ -16,6 +17,8 @@ const SOURCES = [
   'src/preload',
   'programs/daemon',
   'programs/kit',
+  'dev/remote-browser',
+  'dev/remote-page',
   'package-lock.json',
 ];
 

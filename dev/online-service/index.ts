@@ -24,6 +24,7 @@ import { People } from './people.ts';
 import { promoRoutes } from './promo-routes.ts';
 import type { Account } from './records/account.ts';
 import type { Workspace } from './records/workspace.ts';
+import { remotePageRoutes } from './remote-page.ts';
 import { refundRoutes } from './refund-routes.ts';
 import { Relay, type RelayOptions } from './relay.ts';
 import { type AccountCall, type Routes, refusalReply, type ServiceCall, ServiceError } from './routes.ts';
@@ -138,6 +139,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
       people.workspaces.flatMap(({ uploads }) => uploads).find(({ attachmentId }) => attachmentId === id),
     ),
     ...payments.routes,
+    ...remotePageRoutes,
   });
   const restRoutes = routeTable<AccountCall>({
     ...accountRoutes(tokens),

@@ -144,8 +144,8 @@ test('it sends a file along, and reads what the agent has made', async () => {
           : [],
     );
   expect(files.map(({ name }) => name)).toEqual(['photos.zip', 'large.txt']);
-  expect(await phone.download(files[0]!.capability!)).toEqual(content);
-  expect((await phone.download(files[1]!.capability!)).toString()).toContain('Afar');
+  expect(content.equals(await phone.download(files[0]!.capability!))).toBe(true);
+  expect(Buffer.from(await phone.download(files[1]!.capability!)).toString()).toContain('Afar');
   await desk.workbench.waitForAnswer('Two files.');
   await desk.workbench.turns.last().getByText('photos.zip').waitFor();
 });

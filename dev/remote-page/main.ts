@@ -1,0 +1,4 @@
+import { createApp } from 'vue';
+import RemotePage from './RemotePage.vue';
+
+createApp(RemotePage).mount('#app');

@@ -1,0 +1,193 @@
+import { reactive } from 'vue';
+import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
+import {
+  businessCodecs,
+  type RemoteInput,
+  type RemoteOperation,
+  type RemoteResult,
+} from '#shared-types/local-cli-chat/remote-operations.ts';
+import type {
+  RemoteEvent,
+  RemoteInteractionRequest,
+  RemoteResource,
+  RemoteRuntimeSnapshot,
+  RemoteSessionRef,
+  RemoteTurn,
+  RemoteWorkspaceSnapshot,
+} from '#shared-types/local-cli-chat/remote-runtime.ts';
+import { RemoteBrowser, type RemoteKeys } from '../remote-browser/index.ts';
+
+type Session = RemoteResult<'listSessions'>['items'][number];
+type Supplier = RemoteResult<'listExecutionSelectionOptions'>['suppliers'][number];
+type Project = RemoteResult<'listProjects'>['items'][number];
+
+const STORED = 'paired-computer';
+/** The link without what could be used once, and who this browser is. */
+interface Pairing {
+  link: string;
+  keys: RemoteKeys;
+}
+
+/** The sessions of the paired computer, one of them open. */
+export function useRemoteChat() {
+  const state = reactive({
+    /** Also "unpaired" once the computer knows this browser no more. */
+    phase: 'unpaired' as 'unpaired' | 'connecting' | 'connected',
+    problem: '',
+    sessions: [] as Session[],
+    suppliers: [] as Supplier[],
+    projects: [] as Project[],
+    open: undefined as RemoteSessionRef | undefined,
+    turns: [] as RemoteTurn[],
+    runtimes: {} as Record<string, RemoteRuntimeSnapshot>,
+  });
+  let browser: RemoteBrowser;
+
+  const ask = <Name extends RemoteOperation>(operation: Name, input: RemoteInput<Name>) =>
+    browser.connection.invoke(operation, input) as Promise<RemoteResult<Name>>;
+  const operation = () => ({ operationId: crypto.randomUUID() });
+
+  async function pair(name: string): Promise<void> {
+    const { href, origin, pathname, hash } = location;
+    browser = new RemoteBrowser({ link: href, name, businessCodecs });
+    await browser.pair();
+    const computerId = new URLSearchParams(hash.slice(1)).get('computerId')!;
+    const pairing: Pairing = { link: `${origin}${pathname}#computerId=${computerId}`, keys: browser.keys };
+    localStorage.setItem(STORED, JSON.stringify(pairing));
+    history.replaceState(null, '', pathname);
+    follow();
+  }
+
+  /** Whether this browser was paired before. */
+  function comeBack(): boolean {
+    const stored = localStorage.getItem(STORED);
+    if (!stored) return false;
+    browser = new RemoteBrowser({ ...(JSON.parse(stored) as Pairing), businessCodecs });
+    follow();
+    return true;
+  }
+
+  function follow(): void {
+    state.phase = 'connecting';
+    browser.follow({
+      snapshot: (snapshot) => void takeSnapshot(snapshot as RemoteWorkspaceSnapshot),
+      event: (event) => takeEvent(event as RemoteEvent),
+      refused() {
+        localStorage.removeItem(STORED);
+        Object.assign(state, { phase: 'unpaired', problem: 'This browser has no access any more.' });
+      },
+    });
+  }
+
+  async function takeSnapshot({ runtimes }: RemoteWorkspaceSnapshot): Promise<void> {
+    state.phase = 'connected';
+    void browser.connection.ended.then(() => {
+      if (state.phase === 'connected') state.phase = 'connecting';
+    });
+    state.runtimes = Object.fromEntries(runtimes.map((runtime) => [runtime.session.nativeSessionId, runtime]));
+    const [{ suppliers }, { items: projects }] = await Promise.all([
+      ask('listExecutionSelectionOptions', {}),
+      ask('listProjects', { pageSize: 100 }),
+      readSessions(),
+      readTurns(),
+    ]);
+    Object.assign(state, { suppliers, projects });
+  }
+
+  function takeEvent(event: RemoteEvent): void {
+    if (event.type === 'session_index.invalidated' || event.type === 'title.changed') void readSessions();
+    if (!('session' in event) || !event.session) return;
+    const { nativeSessionId } = event.session;
+    if (event.type === 'runtime.snapshot.changed') state.runtimes[nativeSessionId] = event.snapshot;
+    const runtime = state.runtimes[nativeSessionId];
+    if (!runtime) return;
+    if (event.type === 'interaction.changed') runtime.interactions = event.interactions;
+    if (event.type === 'turn.started') runtime.currentTurn = event.turn;
+    if (event.type === 'turn.completed' && isOpen(event.session)) void readTurns();
+    const items = runtime.currentTurn?.items ?? [];
+    if (event.type === 'item.started' || event.type === 'item.completed') {
+      const place = items.findIndex(({ itemId }) => itemId === event.item.itemId);
+      items.splice(place < 0 ? items.length : place, 1, event.item);
+    }
+    if (event.type === 'item.delta') {
+      const item = items.find(({ itemId }) => itemId === event.itemId);
+      if (item?.type !== 'assistant_message') return;
+      const last = item.parts.at(-1);
+      if (last?.type === 'text') last.text += event.delta.text;
+      else item.parts.push({ type: 'text', text: event.delta.text });
+    }
+  }
+
+  const isOpen = (session: RemoteSessionRef): boolean => session.nativeSessionId === state.open?.nativeSessionId;
+
+  async function readSessions(): Promise<void> {
+    state.sessions = (await ask('listSessions', { scope: 'all_recent', pageSize: 100 })).items;
+  }
+
+  async function readTurns(): Promise<void> {
+    const session = state.open;
+    if (!session) return;
+    const { turns } = await ask('listMessages', { session, itemsView: 'full' });
+    if (isOpen(session)) state.turns = turns;
+  }
+
+  async function openSession(session?: RemoteSessionRef): Promise<void> {
+    state.open = session;
+    state.turns = [];
+    await readTurns();
+  }
+
+  async function send(
+    text: string,
+    files: readonly File[],
+    choice: { supplierId: string; modelId: string; projectId?: string },
+  ): Promise<void> {
+    const target = state.open
+      ? { session: state.open }
+      : { draftId: (await ask('createDraftSession', { ...operation(), ...choice, permissionMode: 'ask' })).draftId };
+    const contents = await Promise.all(files.map(async (file) => [file.name, await file.bytes()] as const));
+    const resourceIds = files.length > 0 ? await browser.upload(target, Object.fromEntries(contents)) : [];
+    const sent = await ask('submitMessage', { ...operation(), ...target, text, resourceIds });
+    if (sent.status === 'acceptance_unknown') throw new Error(sent.error.message);
+    if (!state.open) await openSession(sent.session);
+  }
+
+  async function answer({ interactionId }: RemoteInteractionRequest, response: InteractionResponse): Promise<void> {
+    await ask('respondToInteractionRequest', { ...operation(), session: state.open!, interactionId, response });
+  }
+
+  async function stop({ session, runtimeInstanceId, currentTurn }: RemoteRuntimeSnapshot): Promise<void> {
+    await ask('cancelTurn', { ...operation(), session, runtimeInstanceId, turnId: currentTurn!.turnId });
+  }
+
+  async function download({ name, capability }: RemoteResource): Promise<void> {
+    const url = URL.createObjectURL(new Blob([await browser.download(capability!)]));
+    Object.assign(document.createElement('a'), { href: url, download: name }).click();
+    setTimeout(() => URL.revokeObjectURL(url), 10_000);
+  }
+
+  /** Says what went wrong, whatever was tried. */
+  const trying =
+    <Input extends unknown[]>(deed: (...input: Input) => Promise<void>) =>
+    async (...input: Input): Promise<boolean> => {
+      state.problem = '';
+      try {
+        await deed(...input);
+        return true;
+      } catch (failure) {
+        state.problem = (failure as Error).message;
+        return false;
+      }
+    };
+
+  return {
+    state,
+    comeBack,
+    pair: trying(pair),
+    openSession: trying(openSession),
+    send: trying(send),
+    answer: trying(answer),
+    stop: trying(stop),
+    download: trying(download),
+  };
+}
