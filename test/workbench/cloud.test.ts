@@ -108,3 +108,37 @@ test('urgent news finds its reader everywhere, and a lost computer is told of un
   await banner.waitFor({ state: 'detached' });
   expect(await bob.page.getByText('Maintenance').count()).toBe(0);
 });
+
+test('an agent is made, started, stopped though somebody else has moved it, and another one deleted by the main agent', async () => {
+  const { agents } = desk.surroundings.service.accountOf('ann@our.team').workspace;
+  const visit = (path: string) =>
+    ann.page.evaluate((address) => {
+      history.pushState(null, '', address);
+      dispatchEvent(new PopStateEvent('popstate'));
+    }, path);
+  await visit('/workspace/agents');
+  await ann.page.getByRole('button', { name: '管理 Agent' }).click(PATIENT);
+  await ann.page.getByRole('button', { name: '创建 Agent' }).click();
+  await ann.part('agentCreateDialog-name').fill('Archivist');
+  await ann.part('agentCreateDialog-submit').click();
+  const row = ann.part('agentManageView-row', { hasText: 'Archivist' });
+  await row.getByRole('button', { name: 'Resume' }).click(PATIENT);
+  await row.getByText('运行中').waitFor(PATIENT);
+
+  await row.click();
+  await ann.part('agentFacts-root', { hasText: 'Archivist' }).waitFor();
+  await ann.page.keyboard.press('Escape');
+  agents.find(({ name }) => name === 'Archivist')!.placementConcurrencyStamp = 'moved';
+  await row.getByRole('button', { name: 'Kill' }).click();
+  await row.getByRole('button', { name: 'Kill' }).click();
+  await row.getByText('已停止').waitFor(PATIENT);
+
+  await visit(`/workspace/channels/${group.id}`);
+  await ann.page.getByRole('button', { name: 'Open group details' }).click(PATIENT);
+  await ann.part('agentInfoRow-main', { hasText: 'Researcher' }).click();
+  await ann.page.getByRole('button', { name: 'Delete Sub-Agent' }).click(PATIENT);
+  await ann.page.getByRole('button', { name: 'Delete', exact: true }).click();
+  await message(ann, 'Please delete the sub-agent “Researcher”.').waitFor(PATIENT);
+  await message(ann, 'That is done.').waitFor(PATIENT);
+  expect(agents.find(({ name }) => name === 'Researcher')?.archiveStatus).toBe('archived');
+});

@@ -1,4 +1,4 @@
-import { ref } from 'vue';
+import { ref, watch } from 'vue';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { useAgentStore } from './agent-store.ts';
 import { useWorkspaceStore } from './workspace-store.ts';
@@ -8,6 +8,10 @@ export function useAgentDetails() {
   const agents = useAgentStore();
   const workspace = useWorkspaceStore();
   const detailsOpen = ref(false);
+  watch(
+    () => workspace.workspace?.id,
+    () => (detailsOpen.value = false),
+  );
 
   async function toggleDetails(agentId: string): Promise<void> {
     const workspaceId = workspace.workspace?.id;

@@ -1,0 +1,159 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { reply, startTestPage } from '#pages/auth/testing.ts';
+import type { WorkspaceMachine } from '#pages/client/workspace-api.ts';
+import { useLocale } from '#pages/messages/locale.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useAgentStore } from '#pages/workspace/agent-store.ts';
+import type { CloudAgent, CloudAgentDetail } from '#pages/workspace/records.ts';
+import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
+import AgentCard from './AgentCard.vue';
+import AgentCreateDialog from './AgentCreateDialog.vue';
+import AgentProfileForm from './AgentProfileForm.vue';
+import { metaOf, sizeText } from './memory-format.ts';
+
+enableAutoUnmount(afterEach);
+beforeEach(() => {
+  document.body.replaceChildren();
+  useLocale().setLocale('en');
+});
+
+const machine = (machineId: string) => ({ machineId, machineName: '', status: 'online' }) as WorkspaceMachine;
+const otto = {
+  id: 'otto',
+  name: 'Otto',
+  description: 'Exports',
+  archiveStatus: 'active',
+  placementStatus: 'alive',
+  vendorType: 'claude_code',
+  concurrencyStamp: 'first',
+} as CloudAgentDetail;
+
+async function openWorkspace(workspace: object = {}) {
+  const page = startTestPage();
+  page.service['GET /api/app/workspace/default'] = () => ({ id: 'w', currentUserRole: 'owner', ...workspace });
+  page.service['GET /api/app/workspace-machine'] = () => ({ items: [] });
+  page.service['GET /api/app/agents'] = () => ({ items: [otto], totalCount: 1 });
+  page.service['GET /api/app/agents/otto'] = () => otto;
+  await useWorkspaceStore().load();
+  const sent = (method: string): object[] =>
+    page.requests.filter((request) => request.method === method).map(({ body }) => JSON.parse(body));
+  return { ...page, sent };
+}
+
+const inDialog = <Found extends Element = HTMLInputElement>(part: string): Found =>
+  document.querySelector<Found>(`[data-skin-id="agentCreateDialog-${part}"]`)!;
+function write(part: string, text: string): void {
+  inDialog(part).value = text;
+  inDialog(part).dispatchEvent(new Event('input'));
+}
+async function submit(): Promise<void> {
+  inDialog<HTMLElement>('submit').click();
+  await flushPromises();
+}
+
+describe('the form of an agent', () => {
+  it('makes one on the first computer, and keeps what is written while computers come', async () => {
+    const { service, sent } = await openWorkspace();
+    service['POST /api/app/agents'] = () => otto;
+    const dialog = mount(AgentCreateDialog, {
+      props: { modelValue: true, workspaceId: 'w', machines: [] as WorkspaceMachine[] },
+    });
+    expect(document.body.textContent).toContain('当前工作空间没有可用设备');
+    write('name', ' \u3000 ');
+    await dialog.setProps({ machines: [machine('desk'), machine('attic')] });
+    await submit();
+    expect(document.body.textContent).toContain('Please enter an agent name');
+    write('name', `\u3000${'x'.repeat(101)}`);
+    await submit();
+    write('name', 'a\0b');
+    await submit();
+    expect(sent('POST')).toEqual([]);
+
+    write('name', `\u3000${'x'.repeat(100)} `);
+    write('description', '  ');
+    await submit();
+    const told = { name: 'x'.repeat(100), description: null, systemPrompt: null };
+    expect(sent('POST')).toEqual([{ workspaceId: 'w', ...told, vendorType: 'claude_code', machineId: 'desk' }]);
+    expect([dialog.emitted('update:modelValue'), dialog.emitted('saved')]).toEqual([[[false]], [[]]]);
+  });
+
+  it('saves the other changes before it hands over another runtime, and after a conflict with the new stamp', async () => {
+    const { service, sent } = await openWorkspace();
+    await useAgentStore().fetchAgentDetail('otto', 'w');
+    service['PUT /api/app/agents/otto'] = () =>
+      reply(409, { error: { code: 'App:AgentPlacement:ConcurrentStateChanged', message: 'Changed' } });
+    service['GET /api/app/agents/otto'] = () => ({ ...otto, concurrencyStamp: 'second' });
+    const dialog = mount(AgentCreateDialog, {
+      props: { modelValue: true, workspaceId: 'w', machines: [], editAgent: otto },
+    });
+    write('name', 'Otto the Second');
+    inDialog<HTMLElement>('vendor').click();
+    await flushPromises();
+    document.querySelector<HTMLElement>('[role=option]:last-child')!.click();
+    await submit();
+    expect(dialog.emitted()).not.toHaveProperty('vendorSwitch');
+
+    service['PUT /api/app/agents/otto'] = ({ body }) => ({ ...otto, ...JSON.parse(body), concurrencyStamp: 'third' });
+    await submit();
+    expect(sent('PUT')).toMatchObject([
+      { name: 'Otto the Second', concurrencyStamp: 'first' },
+      { name: 'Otto the Second', concurrencyStamp: 'second' },
+    ]);
+    expect(dialog.emitted('vendorSwitch')).toMatchObject([[{ id: 'otto' }, 'codex']]);
+  });
+});
+
+it('a note that is being written when its panel closes is saved to its own agent', async () => {
+  const { service, sent, requests } = await openWorkspace();
+  service['PUT /api/app/agents/otto'] = () => otto;
+  const form = mount(AgentProfileForm, { props: { agent: otto } });
+  const note = form.get('textarea');
+  await note.trigger('blur');
+  expect(sent('PUT')).toEqual([]);
+  await note.setValue('Exports and tests');
+  form.unmount();
+  await flushPromises();
+  expect(sent('PUT')).toEqual([{ workspaceId: 'w', description: 'Exports and tests', concurrencyStamp: 'first' }]);
+  expect(requests.find(({ method }) => method === 'PUT')?.path).toMatch(/otto$/);
+});
+
+it.each<[string, object, Partial<CloudAgent>, string[]]>([
+  ['at work', {}, {}, ['Kill', 'Runtime Tools']],
+  ['the main one', {}, { isMain: true }, ['Kill', 'Runtime Tools', 'Memory Files']],
+  ['gone', {}, { placementStatus: 'gone' }, ['Resume']],
+  ['starting', {}, { placementStatus: 'spawning' }, ['Resume (off)']],
+  ['of a plain member', { currentUserRole: 'member' }, {}, ['Runtime Tools']],
+  ['of an archived workspace', { status: 'archived' }, { placementStatus: 'gone' }, []],
+])('an agent %s offers what can be done', async (_, workspace, changes, offered) => {
+  await openWorkspace(workspace);
+  const card = mount(AgentCard, { props: { agent: { ...otto, ...changes } } });
+  const buttons = card
+    .findAll('button')
+    .map((button) => button.text() + ('disabled' in button.attributes() ? ' (off)' : ''));
+  expect(buttons).toEqual(offered);
+});
+
+it('sizes and ages of memory files are told in the words of the page', () => {
+  vi.useFakeTimers({ now: Date.parse('2026-06-03T12:00:00Z') });
+  const sizes = [0, 500, 1023, 1536, 1024 ** 2, 10 * 1024 ** 4].map(sizeText);
+  expect(sizes).toEqual(['Unknown size', '500 B', '1,023 B', '1.5 KB', '1 MB', '10,240 GB']);
+  const meta = (lastModifiedAt: string): string =>
+    metaOf({ displayName: '', path: 'a', kind: '', size: 1, lastModifiedAt }).replace('1 B · ', '');
+  const times = ['2026-06-03T11:59:30Z', '2026-06-03T11:01:00Z', '2026-06-03T11:00:00Z', '2026-06-01T11:00:00Z', ''];
+  expect(times.map(meta)).toEqual(
+    ['1m', '59m', '1h', '2d'].map((age) => `Updated ${age} ago`).concat('Updated unknown'),
+  );
+  useLocale().setLocale('zh-Hans');
+  expect(meta(times[1]!)).toContain('59 分钟前');
+  vi.useRealTimers();
+});
+
+it('a failed order is told in the words of the service', async () => {
+  const { service } = await openWorkspace();
+  const { useAgentOrders } = await import('#pages/workspace/agent-orders.ts');
+  service['POST /api/app/agents/otto/resume'] = () => reply(409, { error: { code: 'App:Busy', message: 'Busy' } });
+  await useAgentOrders().resume(otto);
+  expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error', message: 'Busy' }]);
+});
