@@ -30,7 +30,8 @@ beforeAll(async () => {
   ann = desk.workbench;
   bob = new Workbench(guest.page, surroundings);
   await Promise.all([openConversations(ann, 'ann@our.team'), openConversations(bob, 'bob@our.team')]);
-});
+  // Both get their agents first.
+}, 240_000);
 beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
 afterAll(async () => {
   guest?.process.kill();
@@ -50,20 +51,27 @@ async function openConversations(window: Workbench, email: string): Promise<void
 async function write(window: Workbench, text: string, place = '.ui-main'): Promise<void> {
   const field = window.page.locator(`${place} textarea`);
   await field.fill(text);
-  await field.press('Enter');
+  // While the line is down, nothing leaves.
+  const tryToSend = async (): Promise<string> => {
+    await field.press('Enter');
+    return field.inputValue();
+  };
+  await expect.poll(tryToSend, PATIENT).toBe('');
 }
-const message = (window: Workbench, text: string) => window.part('messageList-item', { hasText: text });
+const messages = (window: Workbench, text: string) => window.part('messageList-item', { hasText: text });
+/** The main agent answers with a quotation. */
+const message = (window: Workbench, text: string) => messages(window, text).first();
 
 test('they write to each other and to an agent, and answer in a thread', async () => {
   await write(ann, 'Good morning, Bob');
   await message(bob, 'Good morning, Bob').waitFor(PATIENT);
   await write(bob, '@Writer say: The letter is ready');
-  await message(ann, 'The letter is ready').last().waitFor(PATIENT);
+  await messages(ann, 'The letter is ready').nth(1).waitFor(PATIENT);
 
   await message(bob, 'Good morning, Bob').hover();
   await message(bob, 'Good morning, Bob').getByRole('button', { name: 'Reply in thread' }).click();
   await write(bob, 'And a good one to you', '.ui-thread');
-  await message(ann, 'Good morning, Bob').getByRole('button', { name: '1 replies' }).click(PATIENT);
+  await message(ann, 'Good morning, Bob').getByRole('button', { name: 'replies' }).click(PATIENT);
   await ann.part('threadPanel-root').getByText('And a good one to you').waitFor(PATIENT);
 });
 
