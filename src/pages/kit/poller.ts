@@ -3,6 +3,8 @@ import { accountTicket } from './account-scope.ts';
 export interface PollingOptions {
   /** From the end of one read to the start of the next; a function when each read decides anew. */
   readonly interval: number | (() => number);
+  /** The first read waits for the interval, too. */
+  readonly isDelayed?: boolean;
   readonly maximumReads?: number;
   /** In milliseconds from now. */
   readonly timeLimit?: number;
@@ -16,7 +18,7 @@ export interface PollingOptions {
  */
 export function startPolling(
   read: (isWanted: () => boolean) => Promise<boolean>,
-  { interval, maximumReads = Infinity, timeLimit = Infinity, onGivenUp }: PollingOptions,
+  { interval, isDelayed, maximumReads = Infinity, timeLimit = Infinity, onGivenUp }: PollingOptions,
 ): () => void {
   const account = accountTicket();
   const end = Date.now() + timeLimit;
@@ -27,12 +29,18 @@ export function startPolling(
   async function next(readsLeft: number): Promise<void> {
     const isFound = await read(isWanted).catch(() => false);
     if (isFound || !isWanted()) return;
-    const pause = Math.max(0, typeof interval === 'number' ? interval : interval());
-    if (readsLeft <= 1 || Date.now() + pause > end) onGivenUp?.();
-    else timer = setTimeout(() => isWanted() && void next(readsLeft - 1), pause);
+    if (readsLeft <= 1) onGivenUp?.();
+    else later(readsLeft - 1);
   }
 
-  void next(maximumReads);
+  function later(readsLeft: number): void {
+    const pause = Math.max(0, typeof interval === 'number' ? interval : interval());
+    if (Date.now() + pause > end) onGivenUp?.();
+    else timer = setTimeout(() => isWanted() && void next(readsLeft), pause);
+  }
+
+  if (isDelayed) later(maximumReads);
+  else void next(maximumReads);
   return () => {
     isStopped = true;
     clearTimeout(timer);
