@@ -99,6 +99,18 @@ const workspace: RouteRecordRaw[] = [
     meta: requiresAuth,
   },
   {
+    path: 'audit-log',
+    name: 'audit-log',
+    component: () => import('#pages/views/workspace/AuditLogView.vue'),
+    meta: requiresAuth,
+  },
+  {
+    path: 'memory',
+    name: 'memory',
+    component: () => import('#pages/views/workspace/MemoryView.vue'),
+    meta: requiresAuth,
+  },
+  {
     path: 'subscription',
     name: 'subscription',
     component: () => import('#pages/views/subscription/SubscriptionView.vue'),
