@@ -1,18 +1,14 @@
-import { execFile } from 'node:child_process';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
-import { beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { startRegistry } from '#dev/registry/index.ts';
 import { createProvisioning, type ProvisioningOptions } from '#main/provisioning/index.ts';
 import { managedClis } from '#main/provisioning/managed-clis.ts';
 
-const run = promisify(execFile);
 const archiveDirectory = 'dist/script-runtime';
 let home: string;
 
-beforeAll(() => run(process.execPath, ['scripts/make-script-runtime.mjs']));
 beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'provisioning-'));
   return () => rm(home, { recursive: true, force: true });

@@ -1,9 +1,8 @@
 // The real agents, as the program installs and drives them, against models that play what they are told.
-import { execFile, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { type Models, startModels } from '#dev/models/index.ts';
@@ -44,7 +43,6 @@ async function startUp(registries: ProvisioningOptions['registries']): Promise<s
 }
 
 beforeAll(async () => {
-  await promisify(execFile)(process.execPath, ['scripts/make-script-runtime.mjs']);
   keepAgentsAtHome(home);
   mkdirSync(join(profile, 'tmp'));
   models = await startModels();

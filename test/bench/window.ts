@@ -5,6 +5,7 @@ import { delay } from '#app-shared/base/clock.ts';
 import { traceTasks } from '#dev/look/markdown/markdown.bench.ts';
 import { idOf, storeSession } from '#main/local-cli-chat/history/history.bench.ts';
 import { SessionOwnershipStore } from '#main/local-cli-chat/history/session-ownership.ts';
+import installAgents from '../installed-agents.ts';
 import { Desk } from '../workbench/desk.ts';
 import { startProgram } from '../workbench/program.ts';
 import { storeCodexSession } from '../workbench/stored-codex-session.ts';
@@ -23,8 +24,8 @@ const IDLE_AFTER_MS = 5000;
 
 /** What the user waits for in the real window, with the real agents. */
 export async function benchWindow(report: Report): Promise<void> {
-  for (const script of ['build.mjs', 'make-script-runtime.mjs'])
-    execFileSync(process.execPath, [`scripts/${script}`], { stdio: 'pipe' });
+  execFileSync(process.execPath, ['scripts/build.mjs'], { stdio: 'pipe' });
+  await installAgents();
   const desk = await Desk.ready();
   try {
     await desk.quit();

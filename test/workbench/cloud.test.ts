@@ -4,6 +4,7 @@ import { fillChannel } from '#dev/online-service/fill.ts';
 import { linkMachine } from '#dev/online-service/machine-routes.ts';
 import { writeNotice } from '#dev/online-service/notice-routes.ts';
 import type { Channel } from '#dev/online-service/records/conversations.ts';
+import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
 import { type RunningProgram, startProgram } from './program.ts';
@@ -24,6 +25,7 @@ beforeAll(async () => {
   const { surroundings } = desk;
   const profile = join(surroundings.folder, 'guest');
   keepAgentsAtHome(join(profile, 'home'));
+  placeAgents(join(profile, 'home'));
   guest = await startProgram(surroundings, profile);
   const workspace = surroundings.service.shareWorkspace('ann@our.team', 'bob@our.team');
   group = workspace.channels.find(({ type }) => type !== 'dm')!;

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { processesOf, type RunningProgram, startProgram } from './program.ts';
 import { startSurroundings, type Surroundings } from './surroundings.ts';
@@ -27,13 +28,21 @@ export class Desk {
   }
 
   /** The program at its very first start. */
-  static async fresh(options?: Parameters<typeof startSurroundings>[0]): Promise<Desk> {
-    const desk = new Desk(await startSurroundings(options));
+  static async untouched(): Promise<Desk> {
+    const desk = new Desk(await startSurroundings());
     await desk.start();
     return desk;
   }
 
-  /** Ready for a first message: agents installed, signed in, English, an own provider's model, in the project. */
+  /** The program at its first start, with the agents in their place. */
+  static async fresh(options?: Parameters<typeof startSurroundings>[0]): Promise<Desk> {
+    const desk = new Desk(await startSurroundings(options));
+    placeAgents(desk.home);
+    await desk.start();
+    return desk;
+  }
+
+  /** Ready for a first message: signed in, English, an own provider's model, in the project. */
   static async ready(options?: Parameters<typeof startSurroundings>[0]): Promise<Desk> {
     const desk = await Desk.fresh(options);
     const { workbench } = desk;

@@ -13,7 +13,7 @@ const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9
 let desk: Desk;
 
 beforeAll(async () => {
-  desk = await Desk.fresh();
+  desk = await Desk.untouched();
   writeFileSync(join(desk.project, 'notes.txt'), 'one\n');
 });
 beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
