@@ -50,6 +50,7 @@ export function startAgentHost(options: AgentHostOptions) {
     codexHome: join(home, '.codex'),
     codexProcessManager: new CodexProcessManager(),
     claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+    isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
     localModelBridge: bridge,
   } as Partial<NativeLaunchOptions> as NativeLaunchOptions);

@@ -90,6 +90,7 @@ async function startHost(folder: string, vendorType: VendorType) {
     codexHome: join(folder, '.codex'),
     codexProcessManager: new CodexProcessManager(),
     claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+    isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
   } as Partial<NativeLaunchOptions> as NativeLaunchOptions);
   const controller = new SessionExecutionController(

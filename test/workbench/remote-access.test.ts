@@ -150,12 +150,14 @@ test('it sends a file along, and reads what the agent has made', async () => {
   await desk.workbench.turns.last().getByText('photos.zip').waitFor();
 });
 
-test('it finds its way back when the page loads anew, and when the program does', async () => {
+test('it stays when the page loads anew, and finds its way back when the program does', async () => {
   const isBack = () => phone.connection.invoke('getPermissionPreferences').catch((failure: Error) => failure.message);
   const { connection } = phone;
   await desk.page.reload();
-  await connection.ended;
-  await expect.poll(isBack, PATIENT).toEqual({ defaultPermissionMode: 'ask' });
+  expect(await isBack()).toEqual({ defaultPermissionMode: 'ask' });
+  await desk.workbench.composer.waitFor();
+  expect(await isBack()).toEqual({ defaultPermissionMode: 'ask' });
+  expect(phone.connection).toBe(connection);
   expect(await desk.quit()).toBe(0);
   await desk.start();
   await expect.poll(isBack, PATIENT).toEqual({ defaultPermissionMode: 'ask' });

@@ -15,6 +15,18 @@ interface LiveService {
   accountOf(email: string): { id: string };
 }
 
+/** Loads what belongs to the sign-in, and knows the service's address from then on. */
+const loadPage = () =>
+  Promise.all([
+    import('#pages/auth/index.ts'),
+    import('#pages/kit/account-scope.ts'),
+    import('../realtime-session.ts'),
+    import('../channel-store.ts'),
+  ]);
+// The first time takes long on a busy machine, and no test waits for it yet.
+await loadPage();
+vi.resetModules();
+
 const channelRoute = { path: '/channels/:channelId?', name: 'channel', component: { render: () => null } };
 
 /** A whole page: its stores, and the session that the workspace's shell keeps. */
@@ -35,15 +47,12 @@ export async function openPage(service: LiveService, email: string) {
   const app = createApp({ render: () => null });
   app.use(createRouter({ history: createMemoryHistory(), routes: [channelRoute] }));
   setActivePinia(createPinia());
-  const { useAuthStore } = await import('#pages/auth/index.ts');
+  const [{ useAuthStore }, { endAccount }, { useRealtimeSession }, { useChannelStore }] = await loadPage();
   const auth = useAuthStore();
   Object.defineProperty(auth, 'userId', { get: () => service.accountOf(user.value).id });
   vi.spyOn(auth, 'getValidAccessToken').mockImplementation(async () => ({ success: true, token: token.value }));
   Object.defineProperty(auth, 'canBootstrapAuthenticatedData', { get: () => true });
 
-  const { useRealtimeSession } = await import('../realtime-session.ts');
-  const { useChannelStore } = await import('../channel-store.ts');
-  const { endAccount } = await import('#pages/kit/account-scope.ts');
   const component = effectScope();
   const inPage = <Made>(make: () => Made): Made => app.runWithContext(() => component.run(make)!);
   const session = inPage(useRealtimeSession);

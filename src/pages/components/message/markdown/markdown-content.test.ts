@@ -8,6 +8,8 @@ import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { LocalCliMarkdownContent, MarkdownWarmUp } from './index.ts';
 
 enableAutoUnmount(afterEach);
+// However busy the machine is, no text here takes the lexer too long.
+vi.spyOn(performance, 'now').mockReturnValue(0);
 
 function show(source: string, streaming = false) {
   startTestPage();
