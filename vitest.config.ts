@@ -17,7 +17,7 @@ export default defineConfig({
           globalSetup: ['test/installed-agents.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: 2,
+          maxWorkers: 4,
         },
       },
     ],
