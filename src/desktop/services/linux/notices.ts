@@ -45,8 +45,11 @@ export class LinuxNotices implements Notices {
 
   async #connect(): Promise<{ readsMarkup: boolean }> {
     const [capabilities] = await this.#bus.call(SERVER, 'GetCapabilities');
-    await this.#bus.subscribe(SERVER, 'ActionInvoked', ([id]) => this.#shown.get(id)?.emit('click'));
-    await this.#bus.subscribe(SERVER, 'NotificationClosed', ([id]) => {
+    // A busy program reads a click together with the answer that gives the notice its id.
+    const listen = (signal: string, hear: (id: unknown) => void) =>
+      this.#bus.subscribe(SERVER, signal, ([id]) => void setImmediate(hear, id));
+    await listen('ActionInvoked', (id) => this.#shown.get(id)?.emit('click'));
+    await listen('NotificationClosed', (id) => {
       this.#shown.get(id)?.emit('close');
       this.#shown.delete(id);
     });
