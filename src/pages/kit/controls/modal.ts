@@ -62,7 +62,13 @@ export function useModal(modal: Modal): void {
     written.clear();
     const focused = document.activeElement;
     const keepsFocus = focused !== document.body && !modal.dialog.value?.contains(focused);
-    if (!keepsFocus && opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
+    if (!keepsFocus) {
+      if (opener instanceof HTMLElement && opener.isConnected) opener.focus({ preventScroll: true });
+      // The button that asked may be busy, and then takes no focus.
+      const below = uppermost()?.dialog.value;
+      const isLost = document.activeElement === document.body || document.activeElement === focused;
+      if (below && isLost) below.focus({ preventScroll: true });
+    }
     opener = null;
   }
 
