@@ -217,6 +217,24 @@ describe('a dialog', () => {
     expect([document.querySelector('[role=dialog]'), document.activeElement === opener]).toEqual([null, true]);
   });
 
+  it('gets the keyboard back from a question of its own, whose button is busy by then', async () => {
+    const below = mount(UiDialog, {
+      ...onPage,
+      props: { title: 'Import', open: true },
+      slots: { default: '<button>Go</button>' },
+    });
+    await settle();
+    const go = [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Go')!;
+    go.focus();
+    go.disabled = true;
+    const question = mount(UiDialog, { ...onPage, props: { title: 'Overwrite?', open: true } });
+    await settle();
+    await question.setProps({ open: false });
+    await settle();
+    expect(document.activeElement?.closest('[role=dialog]')?.textContent).toContain('Import');
+    below.unmount();
+  });
+
   it('that is locked closes only by its own buttons', async () => {
     const dialog = mount(UiDialog, { ...onPage, props: { title: 'Update', open: true, locked: true } });
     await settle();
