@@ -57,6 +57,11 @@ export class Workbench {
 
   async signIn(email: string): Promise<void> {
     await this.part('localCliWorkspaceSidebar-login').click();
+    await this.signInOnPanel(email);
+    await this.part('localCliWorkspaceSidebar-account').waitFor();
+  }
+
+  async signInOnPanel(email: string): Promise<void> {
     const panel = this.part('loginPanel-body');
     await panel.locator('input[type=email]').fill(email);
     await panel.getByRole('checkbox').check();
@@ -65,7 +70,6 @@ export class Workbench {
     await digits.first().waitFor();
     await digits.first().pressSequentially(this.#surroundings.signInCode(email) ?? 'no code was sent');
     await this.part('loginView-loginBtn').click();
-    await this.part('localCliWorkspaceSidebar-account').waitFor();
     await this.page.waitForFunction(() => localStorage.getItem('varlune_auth'));
   }
 

@@ -26,8 +26,11 @@ export function keepDrafts(conversations: Readonly<Ref<Conversations>>): void {
     }
     return { of: conversations.value, found };
   });
-  watch(texts, (now) => {
-    if (now.of === conversations.value) for (const [address, text] of now.found) kept.keep(address, text);
+  watch(texts, (now, before) => {
+    if (now.of !== conversations.value) return;
+    // A field that begins empty in a new sign-in has lost nothing: its text is about to come back.
+    const earlier = before.of === now.of ? before.found : new Map<string, string>();
+    for (const [address, text] of now.found) if (text !== (earlier.get(address) ?? '')) kept.keep(address, text);
   });
 
   function readAgain(): void {

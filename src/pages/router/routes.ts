@@ -58,6 +58,7 @@ const channel = () => import('#pages/views/workspace/ChannelView.vue');
 /** Each page brings its own `ui-main`, and whatever stands before it. */
 const workspace: RouteRecordRaw[] = [
   { path: '', name: 'workspace-home', redirect: '/local-cli-chat' },
+  { path: 'guide', name: 'guide', component: () => import('#pages/views/workspace/GuideView.vue') },
   { path: 'channels', name: 'channels', component: channel },
   { path: 'channels/:channelId', name: 'channel', component: channel },
   { path: 'channels/:channelId/threads/:threadId', name: 'channel-thread', component: channel },

@@ -27,6 +27,11 @@ export interface CurrentSubscription {
   readonly overagePolicy?: OveragePolicy;
   readonly refundRequestId?: string | null;
 }
+
+/** Whether the service's models are paid for. */
+export const isEntitled = ({ hasVarluneEntitlement, hasActivePaidSubscription }: CurrentSubscription): boolean =>
+  hasVarluneEntitlement ?? hasActivePaidSubscription ?? false;
+
 /** The service's metered models, or the agents' own sign-in. */
 export type TokenMode = 'varlune' | 'local';
 export type OveragePolicy = 'cap' | 'auto_track_a_fallback';

@@ -1,12 +1,18 @@
 import { nextTick, onScopeDispose, watch } from 'vue';
+import { delay } from '#app-shared/base/clock.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import type { MessageSendSnapshot } from '#pages/components/message/MessageComposer.vue';
+import { until } from '#pages/kit/until.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useChannelStore } from '#pages/messaging/channel-store.ts';
 import { usePendingFirstMessageStore } from '#pages/messaging/pending-first-message.ts';
 import type { ChannelMessage } from '#pages/messaging/records.ts';
 import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';
+import { useUploadStore } from '#pages/messaging/upload-store.ts';
+import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
+
+const unloadTime = 500;
 
 interface Composer {
   restoreSendSnapshot(snapshot: MessageSendSnapshot): boolean;
@@ -20,6 +26,8 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
   const auth = useAuthStore();
   const channels = useChannelStore();
   const feedback = useResponseFeedbackStore();
+  const kept = useKeptTextStore();
+  const uploads = useUploadStore();
   const firstMessage = usePendingFirstMessageStore();
   let isIssueTold = false;
   let running: { readonly clientRequestId: string; readonly work: Promise<void> } | undefined;
@@ -28,6 +36,9 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
   async function resumePendingFirstMessageDelivery(channelId: string): Promise<void> {
     const { userId } = auth;
     if (!userId) return;
+    // What was being typed comes back by itself, and would be added to the message.
+    await until(() => kept.readings > 0);
+    if (auth.userId !== userId) return;
     const record = firstMessage.pending ?? firstMessage.hydrate(userId);
     if (firstMessage.hydrationIssue === 'invalid_record' && !isIssueTold) {
       isIssueTold = true;
@@ -51,7 +62,11 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
     await nextTick();
     const composer = getComposer();
     if (signal.aborted || !composer) return;
-    if (!composer.restoreSendSnapshot(snapshot)) return giveBack('onboarding.firstMessage.attachmentRestoreFailed');
+    const areFilesThere = composer.restoreSendSnapshot(snapshot);
+    // The guide page has nothing left to send.
+    channels.draftAt({ channelId: '' }).confirm({ content, clientRequestId });
+    uploads.clearChannelTasks('');
+    if (!areFilesThere) return giveBack('onboarding.firstMessage.attachmentRestoreFailed');
     if (!firstMessage.setPhase('sending')) return;
     if (!composer.hasRealWorkingAgents()) {
       feedback.beginSend(channelId, clientRequestId);
@@ -70,6 +85,8 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
       composer.confirmSendSnapshot(clientRequestId);
       feedback.commitSend(channelId, clientRequestId);
     } catch {
+      // A page that is left breaks its requests off. The next one sends the message again, as the same one.
+      await delay(unloadTime);
       feedback.failSend(channelId, clientRequestId);
       if (!signal.aborted) giveBack('messageComposer.sendFailed');
     }
