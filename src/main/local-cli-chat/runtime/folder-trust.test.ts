@@ -31,13 +31,22 @@ const start = (): FolderTrust =>
 test.each([
   ['nothing', '', 'work/app', false],
   ['a server', 'work/app/.mcp.json', 'work/app', true],
-  ['settings', 'work/app/.claude/settings.local.json', 'work/app', true],
+  ['settings that cannot be read', 'work/app/.claude/settings.local.json', 'work/app', true],
   ['skills, further up', 'work/.claude/skills/x/SKILL.md', 'work/app/src', true],
   ['settings, in a folder of the program', 'work/new-chat/.claude/settings.json', 'work/new-chat', false],
 ])('a folder that brings %s', async (_, file, folder, isAsked) => {
   if (file) await put(file);
   expect(await start().isTrusted(join(home, folder))).toBe(!isAsked);
   expect(ask).toHaveBeenCalledTimes(isAsked ? 1 : 0);
+});
+
+test('permissions that Claude Code has noted in a project are no question, a hook beside them is', async () => {
+  const permissions = { allow: ['Bash(npm test)'] };
+  const settings = 'work/app/.claude/settings.local.json';
+  await put(settings, JSON.stringify({ permissions }));
+  expect(await start().isTrusted(join(home, 'work/app'))).toBe(true);
+  await put(settings, JSON.stringify({ permissions, hooks: {} }));
+  expect(await start().isTrusted(join(home, 'work/app'))).toBe(false);
 });
 
 test('a yes holds for good and for the folders below, a no until the next start', async () => {

@@ -14,8 +14,11 @@ export interface FolderTrustOptions {
   ask(folder: string): Promise<boolean | undefined>;
 }
 
-/** In them lie hooks, helpers, servers and permissions, all of which run programs without a further question. */
-const SETTINGS = new Set(['settings.json', 'settings.local.json', 'agents', 'commands', 'skills']);
+/** All of them can name programs that run without a further question. */
+const BEARERS = new Set(['agents', 'commands', 'skills']);
+const SETTINGS = ['settings.json', 'settings.local.json'];
+/** Claude Code writes them itself when a user allows something for good, and passes over those of a strange folder. */
+const HARMLESS_SETTINGS = new Set(['$schema', 'permissions']);
 
 /** Whether an agent may run what a folder brings along, as a repository that was only just cloned may do. */
 export class FolderTrust {
@@ -65,10 +68,18 @@ const isWithin = (folder: string, path: string): boolean => {
 async function bringsPrograms(folder: string, home: string): Promise<boolean> {
   if (folder === home) return false;
   const namesIn = (place: string): Promise<string[]> => readdir(place).catch(() => []);
-  const [files, settings] = await Promise.all([namesIn(folder), namesIn(join(folder, '.claude'))]);
-  if (files.includes('.mcp.json') || settings.some((name) => SETTINGS.has(name))) return true;
+  const configuration = join(folder, '.claude');
+  const [files, configured] = await Promise.all([namesIn(folder), namesIn(configuration)]);
+  if (files.includes('.mcp.json') || configured.some((name) => BEARERS.has(name))) return true;
+  const settings = SETTINGS.filter((name) => configured.includes(name)).map((name) => join(configuration, name));
+  if ((await Promise.all(settings.map(isHarmless))).includes(false)) return true;
   const above = dirname(folder);
   return above !== folder && bringsPrograms(above, home);
+}
+
+async function isHarmless(settings: string): Promise<boolean> {
+  const read = await readJson(settings);
+  return isObject(read) && Object.keys(read).every((key) => HARMLESS_SETTINGS.has(key));
 }
 
 async function trustedByClaude(home: string): Promise<string[]> {
