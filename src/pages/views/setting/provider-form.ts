@@ -61,6 +61,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
 
   /** What stands below the fields: what a save lacked, and why the provider could not be asked. */
   const isRefused = ref(false);
+  const hasLostId = ref(false);
   const accessFault = ref<{ field: 'apiKey' | 'baseUrl'; text: string }>();
   watch([() => form.apiKey, () => form.baseUrl], () => (accessFault.value = undefined), { flush: 'sync' });
   const modelsFault = computed(() => {
@@ -79,7 +80,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
       name: missing(form.name.trim()),
       baseUrl: missing(form.baseUrl.trim()) ?? (field === 'baseUrl' ? text : undefined),
       apiKey: missing(form.apiKey || providerId) ?? (field === 'apiKey' ? text : undefined),
-      models: isRefused.value ? modelsFault.value : undefined,
+      models: isRefused.value || hasLostId.value ? modelsFault.value : undefined,
     };
   });
 
@@ -135,6 +136,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     if (row.modelId && row.modelId !== modelId) dismissed.add(row.modelId);
     dismissed.delete(modelId);
     renameModel(row, modelId, officialModel(modelId));
+    hasLostId.value = !modelId;
   }
 
   function removeRow({ rowId, modelId }: ProviderModelRow): void {
