@@ -66,14 +66,17 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
   await expect.poll(() => desk.processes.join('\n'), PATIENT).not.toContain('--no-session-persistence');
 });
 
-test('a quit in the middle of an answer keeps its words', async () => {
+test('a quit in the middle of an answer keeps its words, and what was attached to the next message', async () => {
   await desk.workbench.startNewChat();
   await desk.workbench.send('slow: 200');
   await waitForWord('word9');
+  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Notes') };
+  await desk.page.locator('input[type=file]').first().setInputFiles(notes);
   expect(await desk.quit()).toBe(0);
   await desk.start();
   await desk.workbench.session('slow: 200').click(PATIENT);
   await waitForWord('word5');
+  await desk.page.getByText('notes.txt').waitFor();
 });
 
 test('what a cloned repository would run waits for the trust of the user', async () => {

@@ -37,12 +37,14 @@ export interface ModelCatalogSource {
   ): Promise<boolean>;
 }
 
-/** Texts by their address, which outlive the page. */
+/** Texts by their address, and what is attached to them, which outlive the page. */
 export interface KeptText {
   readonly texts: ReadonlyMap<string, string>;
+  readonly files: ReadonlyMap<string, readonly File[]>;
   /** Rises when those of an earlier page are here. */
   readonly readings: number;
   keep(address: string, text: string): void;
+  keepFiles(address: string, files: readonly File[]): void;
 }
 
 export interface ChatPorts {

@@ -3,10 +3,12 @@ import { computed, onScopeDispose, shallowReactive, watch, type Ref } from 'vue'
 import type { SessionRef, VendorType, WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import type { KeptText } from './bridge-calls.ts';
-import { applyEditorText, contentOf } from './composer-editor.ts';
+import { applyEditorText, contentOf, restoreComposerContent } from './composer-editor.ts';
 import type { Conversation, Conversations } from './conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
+import { emptyComposerEditor, type ComposerEditor } from './records.ts';
+import { withFilesAgain } from './registered-files.ts';
 
 export interface KeptConversationsPorts {
   readonly kept: KeptText;
@@ -24,17 +26,23 @@ const OPEN = 'varlune_open_conversation';
 
 export function keepConversations({ kept, conversations, snapshot, isTemporary }: KeptConversationsPorts): void {
   /** What waited when the former page ended, until it is known whether the host still has it. */
-  const left = shallowReactive(new Map<Conversation, string>());
+  const left = shallowReactive(new Map<Conversation, ComposerEditor>());
+
+  /** Where each conversation of which something may be written down has its place. */
+  const places = computed(() =>
+    [...conversations.all()].flatMap((conversation) => {
+      const session = conversation.session.value;
+      if (conversation.persistenceMode === 'ephemeral' || (session && isTemporary(session))) return [];
+      return [{ conversation, place: session ? sessionKeyOf(session) : 'new' }];
+    }),
+  );
 
   const texts = computed(() => {
     const found = new Map<string, string>();
     const add = (address: string, text: string): void => void found.set(address, joined(found.get(address), text));
-    for (const conversation of conversations.all()) {
-      const session = conversation.session.value;
-      if (conversation.persistenceMode === 'ephemeral' || (session && isTemporary(session))) continue;
-      const place = session ? sessionKeyOf(session) : 'new';
+    for (const { conversation, place } of places.value) {
       add(WRITTEN + place, conversation.editor.value.text);
-      add(WAITING + place, joined(left.get(conversation), ...waitingTexts(conversation)));
+      add(WAITING + place, joined(left.get(conversation)?.text, ...waitingTexts(conversation)));
     }
     const newChat = conversations.newChats.persistent.value;
     found.set(FOLDER, (newChat.editor.value.text && newChat.workingDirectory.value) || '');
@@ -43,6 +51,24 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
   watch(texts, (now, before) => {
     for (const address of before.keys()) if (!now.has(address)) kept.keep(address, '');
     for (const [address, text] of now) kept.keep(address, text);
+  });
+
+  const files = computed(() => {
+    const found = new Map<string, File[]>();
+    const add = (address: string, contents: readonly ComposerEditor[]): void => {
+      const added = contents.flatMap((content) => withFilesAgain(content).pendingFiles.map(({ file }) => file));
+      found.set(address, [...(found.get(address) ?? []), ...added]);
+    };
+    for (const { conversation, place } of places.value) {
+      const messages = conversations.messagesOf(conversation).filter(({ outcome }) => outcome !== 'failed');
+      add(WRITTEN + place, [conversation.editor.value]);
+      add(WAITING + place, [left.get(conversation) ?? emptyComposerEditor, ...messages.map(({ content }) => content)]);
+    }
+    return found;
+  });
+  watch(files, (now, before) => {
+    for (const address of before.keys()) if (!now.has(address)) kept.keepFiles(address, []);
+    for (const [address, attached] of now) kept.keepFiles(address, attached);
   });
 
   /** The page knows a message first, and the host's queue knows it after a reload too. */
@@ -62,14 +88,17 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
       : conversations.newChats.persistent.value;
   }
 
-  const write = ({ editor }: Conversation, text: string): void =>
-    void (editor.value = applyEditorText(editor.value, text));
-
   function readAgain(): void {
-    for (const [address, text] of kept.texts) {
-      if (address.startsWith(WRITTEN)) write(conversationAt(address.slice(WRITTEN.length)), text);
+    const pendingFiles = (address: string) =>
+      (kept.files.get(address) ?? []).map((file) => ({ localId: crypto.randomUUID(), file }));
+    for (const address of new Set([...kept.texts.keys(), ...kept.files.keys()])) {
+      const text = kept.texts.get(address) ?? '';
+      const content = { ...emptyComposerEditor, text, pendingFiles: pendingFiles(address) };
       if (address === FOLDER) conversations.newChats.persistent.value.workingDirectory.value = text;
-      if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), text);
+      if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), content);
+      if (!address.startsWith(WRITTEN)) continue;
+      const { editor } = conversationAt(address.slice(WRITTEN.length));
+      editor.value = { ...applyEditorText(editor.value, text), pendingFiles: content.pendingFiles };
     }
   }
   watch(
@@ -123,9 +152,9 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
 
   /** A host that still has the session has its queue too. */
   function giveBack(): void {
-    for (const [conversation, text] of left) {
-      const isWithHost = runtimeOf(snapshot.value, conversation.session.value) !== undefined;
-      if (!isWithHost) write(conversation, joined(text, conversation.editor.value.text));
+    for (const [{ editor, session }, content] of left) {
+      const isWithHost = runtimeOf(snapshot.value, session.value) !== undefined;
+      if (!isWithHost) editor.value = restoreComposerContent(content, editor.value);
     }
     left.clear();
   }

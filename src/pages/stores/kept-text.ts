@@ -3,6 +3,7 @@ import { onScopeDispose, shallowReactive, shallowRef, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
+import { readFiles, writeFiles, type FilesByAddress } from './kept-files.ts';
 
 const WRITE_MS = 300;
 
@@ -14,6 +15,8 @@ const WRITE_MS = 300;
 export const useKeptTextStore = defineStore('keptText', () => {
   const auth = useAuthStore();
   const texts = shallowReactive(new Map<string, string>());
+  /** What was attached to them. */
+  const files = shallowReactive(new Map<string, readonly File[]>());
   /** Rises when the texts of an earlier page or sign-in are here again. */
   const readings = shallowRef(0);
   let owner: string | null = null;
@@ -28,6 +31,14 @@ export const useKeptTextStore = defineStore('keptText', () => {
     writing ??= setTimeout(write, WRITE_MS);
   }
 
+  function keepFiles(address: string, kept: readonly File[]): void {
+    const before = files.get(address) ?? [];
+    if (before.length === kept.length && before.every((file, place) => file === kept[place])) return;
+    if (kept.length === 0) files.delete(address);
+    else files.set(address, kept);
+    if (owner !== null && isRead) sendFiles(owner, files);
+  }
+
   function write(): void {
     clearTimeout(writing);
     writing = undefined;
@@ -37,26 +48,36 @@ export const useKeptTextStore = defineStore('keptText', () => {
   /** What was typed before the sign-in is the new user's, and stands behind what he left the last time. */
   async function open(account: string | null): Promise<void> {
     if (writing !== undefined) write();
-    if (owner !== null) texts.clear();
+    if (owner !== null) clear();
     owner = account;
     isRead = false;
     if (account === null) return;
-    const stored = parseJson(await pageBridge().varlune?.keptText?.read(account)) ?? {};
+    const [text, storedFiles] = await Promise.all([bridge()?.read(account), filesOf(account)]);
+    const stored = parseJson(text) ?? {};
     if (owner !== account) return;
     for (const [address, text] of Object.entries(stored as Record<string, string>)) {
       texts.set(address, [text, texts.get(address)].filter(Boolean).join('\n\n'));
     }
+    for (const [address, kept] of storedFiles) files.set(address, [...kept, ...(files.get(address) ?? [])]);
     isRead = true;
     readings.value++;
     write();
+  }
+
+  function clear(): void {
+    texts.clear();
+    files.clear();
   }
 
   /** For the user's own sign-out, right before it. */
   function forget(): void {
     clearTimeout(writing);
     writing = undefined;
-    texts.clear();
-    if (owner !== null) send(owner, '');
+    clear();
+    if (owner !== null) {
+      send(owner, '');
+      sendFiles(owner, files);
+    }
     owner = null;
   }
 
@@ -65,11 +86,26 @@ export const useKeptTextStore = defineStore('keptText', () => {
   globalThis.addEventListener('pagehide', () => writing !== undefined && write(), leaving);
   onScopeDispose(() => leaving.abort());
 
-  return { texts, readings, keep, forget };
+  return { texts, files, readings, keep, keepFiles, forget };
 });
 
+const bridge = () => pageBridge().varlune?.keptText;
+
 function send(accountId: string, text: string): void {
-  pageBridge()
-    .varlune?.keptText?.write({ accountId, text })
+  bridge()
+    ?.write({ accountId, text })
     .catch((error: unknown) => console.warn('Typed text could not be kept', error));
+}
+
+/** Only where texts are kept too: not in a browser elsewhere. */
+const keepsFiles = (): boolean => bridge() !== undefined && 'indexedDB' in globalThis;
+
+async function filesOf(account: string): Promise<FilesByAddress> {
+  const stored = keepsFiles() ? await readFiles(account).catch(console.warn) : undefined;
+  return stored ?? new Map();
+}
+
+function sendFiles(account: string, files: FilesByAddress): void {
+  if (!keepsFiles()) return;
+  writeFiles(account, files).catch((error: unknown) => console.warn('Attached files could not be kept', error));
 }

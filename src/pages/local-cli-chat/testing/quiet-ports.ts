@@ -22,6 +22,6 @@ export const quietPorts = (host: FakeHost, userId = 'user') =>
       synchronizeOfficialModelCatalog: async () => true,
     },
     clock: systemClock,
-    kept: { texts: new Map(), readings: 0, keep() {} },
+    kept: { texts: new Map(), files: new Map(), readings: 0, keep() {}, keepFiles() {} },
     createFrames: (task) => ({ request: task }),
   }) satisfies ChatPorts;
