@@ -133,11 +133,14 @@ test('sessions of a deleted provider wait, with their messages, until the user h
   await workbench.deleteProvider('Workshop');
   await waitForWord('word60');
   await question.waitFor();
-  await workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' }).waitFor();
+  const queue = workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' });
+  await queue.waitFor();
 
   await workbench.session('Another one').click();
+  await queue.waitFor({ state: 'detached' });
   await question.waitFor();
   await workbench.session('slow: 60').click();
+  await queue.waitFor();
   await workbench.chooseModel('Claude', 'Claude Sonnet 5');
   await workbench.waitForAnswer('I waited.');
   await question.waitFor({ state: 'detached' });
