@@ -1,5 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { findBrowser } from '#desktop/chromium/program.ts';
 import { RemoteBrowser } from '#dev/remote-browser/index.ts';
 import { nodeSocket } from '#dev/remote-browser/node-socket.ts';
 import {
@@ -163,6 +165,18 @@ test('it stays when the page loads anew, and finds its way back when the program
   await expect.poll(isBack, PATIENT).toEqual({ defaultPermissionMode: 'ask' });
 });
 
+test('the window shows at once how freely agents may act from now on', async () => {
+  const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });
+  const { session } = items[0]!;
+  for (const [permissionMode, words] of [
+    ['full_access', 'Full access'],
+    ['ask', 'Ask for approval'],
+  ] as const) {
+    await ask('setPermissionMode', { ...operation(), session, permissionMode });
+    await desk.workbench.part('localCliWorkspaceComposer-permissionTrigger', { hasText: words }).waitFor();
+  }
+});
+
 test('who loses his access hears nothing more, also in the middle of a request', async () => {
   const tablet = await pair('Tablet');
   const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });
@@ -183,4 +197,31 @@ test('who loses his access hears nothing more, also in the middle of a request',
   await desk.page.evaluate(() => window.varlune!.remoteAccess.setEnabled({ enabled: false }));
   await other.ended;
   await expect.poll(() => desk.surroundings.service.relay.computerIds).toEqual([]);
+});
+
+test('the link that the settings show opens a page for the chats in another browser', async ({ onTestFinished }) => {
+  const { page, workbench, surroundings } = desk;
+  const browser = await chromium.launch({ executablePath: findBrowser(process.env), args: ['--no-sandbox'] });
+  onTestFinished(() => browser.close());
+  await workbench.part('localCliWorkspaceSidebar-account').click();
+  await page.getByRole('menuitem', { name: 'Settings' }).click();
+  await page.getByRole('button', { name: 'Remote management' }).click();
+  await workbench.part('remoteAccessSettings-switch').click();
+  await workbench.part('remoteAccessSettings-add').click();
+  const link = await workbench.part('remoteAccessSettings-link').inputValue();
+  await expect.poll(() => surroundings.service.relay.computerIds).toHaveLength(1);
+
+  const remote = await browser.newPage({ ignoreHTTPSErrors: true });
+  await remote.goto(link);
+  await remote.getByRole('button', { name: 'Authorize' }).click();
+  await workbench.part('remoteAccessSettings-pairing', { hasText: 'Device authorized' }).waitFor();
+  await remote.getByLabel('Model').selectOption('Workshop / claude-sonnet-5');
+  await remote.getByLabel('Message').fill('write: page.md Hello\nsay: Done from the page.');
+  await remote.getByLabel('Message').press('Enter');
+  await remote.getByRole('button', { name: 'Allow', exact: true }).click();
+  await remote.getByText('Done from the page.', { exact: true }).waitFor();
+
+  await workbench.part('remoteAccessSettings-device', { hasText: 'Linux' }).getByRole('button').click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Revoke', exact: true }).click();
+  await remote.getByText('This browser has no access any more.').waitFor();
 });

@@ -79,6 +79,7 @@ export const unifiedEvent = checkedFirst(
       ),
       'title.changed': sessionEvent('title.changed', { title: text, titleSource: oneOf('native', 'temporary') }),
       'session_index.invalidated': workspaceEvent('session_index.invalidated', { indexRevision: identifier }),
+      'permission_preferences.changed': workspaceEvent('permission_preferences.changed', {}),
       'composer_commands.changed': workspaceEvent('composer_commands.changed', {
         cacheKey: identifier,
         session: optional(sessionRef),

@@ -160,7 +160,6 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         if (message.outcome === 'doubtful') void lookFor(message);
       }
       if (lists.hasFailed()) void lists.reload();
-      // Another client may have changed it, and no event tells that.
       void permissions.load();
       if (selections.executionSelectionOptions.value.status === 'error') {
         void selections.loadExecutionSelectionOptions();
@@ -191,6 +190,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         if (event.status === 'completed') lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
         break;
       case 'permission.changed':
+      case 'permission_preferences.changed':
         void permissions.load();
         break;
       case 'composer_commands.changed':

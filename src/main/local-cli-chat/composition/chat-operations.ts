@@ -5,7 +5,7 @@ import {
   succeeded,
 } from '#shared-types/local-cli-chat/errors.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
-import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import type { Chat } from '../contract/chat.ts';
 import {
@@ -55,6 +55,14 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
     temporarySessions.listMessages(request.accountId, input.session, () =>
       history.history.listMessages(input, ownerOf(request), request.accountId),
     );
+
+  /** Every window shows the mode, whoever has changed it. */
+  async function setDefaultPermissionMode(accountId: string, permissionMode: PermissionMode) {
+    const written = await permissions.setDefaultPermissionMode(accountId, permissionMode);
+    const revision = chat.revisionClock.next();
+    chat.outlet.emit([{ schemaVersion: 1, revision, type: 'permission_preferences.changed' }]);
+    return written;
+  }
 
   return {
     async getSnapshot({ accountId }) {
@@ -108,7 +116,7 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
       permissionResult(async () => succeeded(defaultModeOf(await permissions.read(accountId)))),
     setDefaultPermissionMode: ({ permissionMode }, { accountId, lease }) =>
       permissionResult(async () => {
-        const written = await permissions.setDefaultPermissionMode(accountId, permissionMode);
+        const written = await setDefaultPermissionMode(accountId, permissionMode);
         return lease.assertCurrent() ? succeeded(defaultModeOf(written)) : authenticationRequiredResult();
       }),
     /** What a session takes is the account's choice for the next ones too. */
@@ -120,7 +128,7 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
           (await history.index.findSession(vendorType, nativeSessionId, accountId)) !== undefined;
         if (!isKnown) return errorResult('native_session_missing');
         // Stored first, or a message that is handed over meanwhile sets the session back to the former mode.
-        await permissions.setDefaultPermissionMode(accountId, input.permissionMode);
+        await setDefaultPermissionMode(accountId, input.permissionMode);
         return lease.assertCurrent() ? interaction.execution.setPermissionMode(input) : authenticationRequiredResult();
       }),
 

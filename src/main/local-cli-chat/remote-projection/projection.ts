@@ -473,7 +473,7 @@ export class RemoteProjection {
     return source ? { ...event, finalFiles: this.#finalFilesOf(source.turn, event) } : event;
   }
 
-  /** Nothing for what concerns no session that the browser can see. */
+  /** Nothing for what concerns the window alone, or no session that the browser can see. */
   event(event: SourcedEvent): RemoteEvent | undefined {
     if ('session' in event && event.session && !isClaude(event.session)) return undefined;
     const within = this.#knowing(event);
@@ -482,13 +482,15 @@ export class RemoteProjection {
       : within.#eventWithin(event);
   }
 
-  #eventWithin(event: SourcedEvent): RemoteEvent {
+  #eventWithin(event: SourcedEvent): RemoteEvent | undefined {
     const header = copied(event, 'schemaVersion', 'revision');
     switch (event.type) {
       case 'session_unread.changed':
         return { ...header, type: event.type, unreadRevision: event.unreadRevision };
       case 'session_index.invalidated':
         return { ...header, type: event.type, indexRevision: event.indexRevision };
+      case 'permission_preferences.changed':
+        return undefined;
       case 'composer_commands.changed':
         return {
           ...header,
