@@ -26,11 +26,21 @@ export function keepDrafts(conversations: Readonly<Ref<Conversations>>): void {
     }
     return { of: conversations.value, found };
   });
-  watch(texts, (now, before) => {
-    if (now.of !== conversations.value) return;
-    // A field that begins empty in a new sign-in has lost nothing: its text is about to come back.
-    const earlier = before.of === now.of ? before.found : new Map<string, string>();
-    for (const [address, text] of now.found) if (text !== (earlier.get(address) ?? '')) kept.keep(address, text);
+  /**
+   * What the drafts of a sign-in held when last looked at. A field that begins empty in a new one has lost nothing: its
+   * text is about to come back.
+   */
+  const held = new WeakMap<Conversations, Map<string, string>>();
+  function heldBy(owner: Conversations): Map<string, string> {
+    const known = held.get(owner) ?? new Map<string, string>();
+    held.set(owner, known);
+    return known;
+  }
+  watch(texts, ({ of, found }) => {
+    if (of !== conversations.value) return;
+    const before = heldBy(of);
+    for (const [address, text] of found) if (text !== (before.get(address) ?? '')) kept.keep(address, text);
+    held.set(of, found);
   });
 
   function readAgain(): void {
@@ -38,7 +48,12 @@ export function keepDrafts(conversations: Readonly<Ref<Conversations>>): void {
       if (!address.startsWith(TEXT)) continue;
       const place = placeOf(address.slice(TEXT.length));
       const draft = conversations.value.draftAt(place);
-      const { mentions, attempt } = (parseJson(kept.texts.get(DETAILS + addressOf(place))) ?? {}) as Details;
+      const details = kept.texts.get(DETAILS + addressOf(place)) ?? '';
+      const { mentions, attempt } = (parseJson(details) ?? {}) as Details;
+      // It may be sent before anybody looks.
+      heldBy(conversations.value)
+        .set(address, text)
+        .set(DETAILS + addressOf(place), details);
       draft.text.value = text;
       draft.mentions.value = mentions ?? noMentions;
       draft.attempt.value = attempt ?? null;
