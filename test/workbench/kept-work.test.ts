@@ -62,6 +62,9 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
   await waitForWord('word5');
   await desk.crashPage();
   await waitForWord('word60');
+  // Until then it would ask first.
+  const footer = '[data-skin-id="localCliHistoryTimeline-local-cli-history-footer"]';
+  await desk.workbench.turns.last().locator(footer).waitFor(PATIENT);
   await desk.workbench.part('localCliChatView-incognitoClose').click();
   await expect.poll(() => desk.processes.join('\n'), PATIENT).not.toContain('--no-session-persistence');
 });
