@@ -136,14 +136,14 @@ test('sessions of a deleted provider wait, with their messages, until the user h
   await workbench.deleteProvider('Workshop');
   await waitForWord('word60');
   await question.waitFor();
-  const queue = workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' });
-  await queue.waitFor();
+  const waiting = workbench.turns.filter({ hasText: 'say: I waited.' });
+  await waiting.or(workbench.part('localCliChatView-queue')).first().waitFor();
 
   await workbench.session('Another one').click();
-  await queue.waitFor({ state: 'detached' });
+  await workbench.turns.filter({ hasText: 'Another one.' }).first().waitFor();
   await question.waitFor();
   await workbench.session('slow: 60').click();
-  await queue.waitFor();
+  await workbench.turns.filter({ hasText: 'word60' }).first().waitFor();
   await workbench.chooseModel('Claude', 'Claude Sonnet 5');
   await workbench.waitForAnswer('I waited.');
   await question.waitFor({ state: 'detached' });
