@@ -103,8 +103,15 @@ test('urgent news finds its reader everywhere, and a lost computer is told of un
   const banner = ann.part('globalNotificationHost-banner', { hasText: 'Maintenance' });
   const { machineId } = account.devices[0]!;
 
-  linkMachine(service.hubs, account, machineId, false);
-  await ann.part('daemonDisconnectBanner-root', { hasText: 'Connection to local client lost' }).waitFor(PATIENT);
+  // Only a link that the window has seen can be lost, and the daemon's next call brings it back.
+  const lost = ann.part('daemonDisconnectBanner-root', { hasText: 'Connection to local client lost' });
+  let isLinked = true;
+  const loseAgain = async (): Promise<boolean> => {
+    const isTold = await lost.isVisible();
+    if (!isTold) linkMachine(service.hubs, account, machineId, (isLinked = !isLinked));
+    return isTold;
+  };
+  await expect.poll(loseAgain, { ...PATIENT, interval: 1_000 }).toBe(true);
   linkMachine(service.hubs, account, machineId, true);
   await ann.part('daemonDisconnectBanner-root').waitFor({ state: 'detached', ...PATIENT });
 
