@@ -27,6 +27,7 @@ import {
 } from './custom-connector-record.ts';
 import { isSameKey, type LocalPluginContribution, pluginServerKey, type ServerSources } from './runtime-servers.ts';
 import type { ServiceKey } from './service-key.ts';
+import type { StdioServer } from './stdio-servers.ts';
 
 export interface ConnectorCoordinatorOptions {
   readonly api: ConnectorApiClient;
@@ -36,6 +37,8 @@ export interface ConnectorCoordinatorOptions {
   readonly tester: Pick<ConnectorConnectionTester, 'listTools'>;
   readonly reconciler: Pick<ConnectorRuntimeReconciler, 'reconcile'>;
   readonly serviceKey: ServiceKey;
+  /** Whether the program of such a server exists. */
+  isStartable(server: StdioServer): boolean;
   getPluginContributions(accountId: string): Promise<readonly LocalPluginContribution[]>;
 }
 
@@ -312,9 +315,12 @@ export class ConnectorCoordinator {
 
   async #stateOf(server: CustomConnectorRecord): Promise<CustomConnectorState> {
     const { id, name, transport, enabled } = server;
-    const isUsable = isMcpServerName(name) && (await this.#opened(server)) !== undefined;
-    const status = !isUsable ? 'requires_reentry' : enabled ? 'connected' : 'disconnected';
-    return { source: 'varlune_custom', id, name, transport, enabled, status };
+    const opened = isMcpServerName(name) ? await this.#opened(server) : undefined;
+    const state = { source: 'varlune_custom', id, name, transport, enabled } as const;
+    if (!opened) return { ...state, status: 'requires_reentry' };
+    if (!enabled) return { ...state, status: 'disconnected' };
+    const isMissing = opened.transport === 'stdio' && !this.#options.isStartable({ ...opened, key: name });
+    return { ...state, status: isMissing ? 'failed' : 'connected' };
   }
 
   /** Nothing when its secrets cannot be read on this computer. */

@@ -194,7 +194,7 @@ async function start() {
   };
 }
 
-const stdio = (name: string, more = {}) => ({ transport: 'stdio', name, command: 'server', ...more });
+const stdio = (name: string, more = {}) => ({ transport: 'stdio', name, command: 'node', ...more });
 const http = (name: string, more = {}) => ({ transport: 'http', name, url: 'http://127.0.0.1:9/mcp', ...more });
 
 function dataOf<T>(answer: { ok: true; data: T } | { ok: false; error: { message: string } }): T {
@@ -229,7 +229,7 @@ test('a page switches connectors of all kinds on, and the agents get them', asyn
     env: {
       KEY: 'value',
       PATH: expect.stringMatching(/^\/runtime:/),
-      VARLUNE_INTERNAL_MCP_STDIO_COMMAND: 'server',
+      VARLUNE_INTERNAL_MCP_STDIO_COMMAND: 'node',
       VARLUNE_INTERNAL_MCP_STDIO_ARGS: '["a b","\\""]',
     },
   });
@@ -240,9 +240,11 @@ test('a page switches connectors of all kinds on, and the agents get them', asyn
     id,
     transport: 'stdio',
     name: 'files',
-    command: 'server',
+    command: 'node',
     args: ['a b', '"'],
   });
+  await add(stdio('lost', { command: 'no-such-program' }));
+  expect(pushed.at(-1)!.customs.at(-1)).toMatchObject({ name: 'lost', enabled: true, status: 'failed' });
 });
 
 test('what the page may not ask is refused with the connectors’ own codes', async () => {

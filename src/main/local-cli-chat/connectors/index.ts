@@ -12,7 +12,7 @@ import { McpArtifactProxy, type McpArtifactProxyOptions } from './mcp-artifact-p
 import { McpToolDisplayNames } from './mcp-tool-display-names.ts';
 import { ServerStarts } from './server-starts.ts';
 import { ServiceKey } from './service-key.ts';
-import { customMcpEnvironment, type StdioServer, wrapped } from './stdio-servers.ts';
+import { customMcpEnvironment, isProgramThere, type StdioServer, wrapped } from './stdio-servers.ts';
 import { createUpstreamFetch } from './upstream-fetch.ts';
 
 export type { LocalPluginContribution } from './runtime-servers.ts';
@@ -66,10 +66,11 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
   });
   await proxy.start();
 
-  const started = (server: StdioServer) => {
-    const env = customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env });
-    return wrapped({ ...server, env }, { script: wrapperScript, startsAddress: proxy.startsAddress });
+  const atHome = (server: StdioServer): StdioServer => {
+    return { ...server, env: customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env }) };
   };
+  const started = (server: StdioServer) =>
+    wrapped(atHome(server), { script: wrapperScript, startsAddress: proxy.startsAddress });
   // It brings the MCP client along, which is large, and few users ever look at the tools of a connector.
   let tester: Promise<ConnectorConnectionTester> | undefined;
   const loadTester = async (): Promise<ConnectorConnectionTester> => {
@@ -93,6 +94,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     tester: { listTools: async (...question) => (await (tester ??= loadTester())).listTools(...question) },
     reconciler,
     serviceKey,
+    isStartable: (server) => isProgramThere(atHome(server)),
     getPluginContributions,
   });
   serveConnectors({ surface, mainWindow, coordinator });

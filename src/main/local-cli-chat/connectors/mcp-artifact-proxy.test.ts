@@ -218,6 +218,16 @@ test('a server that is lost, and the end of the proxy, end what an agent waits f
   await vi.waitFor(async () => expect((await ask(stage(), { method: 'ping' })).status).toBe(502));
 });
 
+test('a server that has answered counts as started, also when it leaves its stream open', async () => {
+  const { stage, clock, told } = await start((_, response) => {
+    response.writeHead(200, { 'content-type': 'text/event-stream' }).write('data: {"id":1,"result":{}}\n\n');
+  });
+  const answer = await ask(stage(), { id: 1, method: 'initialize' });
+  await answer.body!.getReader().read();
+  await clock.advance(3000);
+  expect(told).toEqual([]);
+});
+
 test('servers that do not answer at their start are named, and the agent goes on without them', async () => {
   const { proxy, stage, clock, starts, told } = await start(() => {});
   const begin = vi.spyOn(starts, 'begin');

@@ -231,7 +231,7 @@ export class McpArtifactProxy {
       });
       report(answer.ok ? 'debug' : 'warn', 'forwarded', { ...facts, ...responseFields(request, answer) });
       const rewriter = tracked && new AnswerRewriter(tracked, route.aliases, this.#options.materialize);
-      await this.#forward(answer, response, rewriter);
+      await this.#forward(answer, response, rewriter, hasStarted);
     } catch (failure) {
       report('error', 'failed', { ...facts, error: describeFailure(failure) });
       if (response.headersSent) response.destroy();
@@ -242,7 +242,12 @@ export class McpArtifactProxy {
     }
   }
 
-  async #forward(answer: Response, response: ServerResponse, rewriter: AnswerRewriter | undefined): Promise<void> {
+  async #forward(
+    answer: Response,
+    response: ServerResponse,
+    rewriter: AnswerRewriter | undefined,
+    hasAnswered: () => void,
+  ): Promise<void> {
     const passed = [...answer.headers].filter(([name]) => !HOP_BY_HOP.has(name) && name !== 'content-encoding');
     response.writeHead(answer.status, passed.flat());
     // The first part of the body may come much later.
@@ -252,12 +257,17 @@ export class McpArtifactProxy {
     if (rewriter && type.includes('application/json')) {
       response.end(rewriter.rewriteJson(await text(body)));
     } else if (type.includes('text/event-stream')) {
-      await pipeline(body, (chunks) => this.#events(chunks, response, rewriter), response);
+      await pipeline(body, (chunks) => this.#events(chunks, response, rewriter, hasAnswered), response);
     } else await pipeline(body, response);
   }
 
   /** Only whole events go out, so that a comment can stand between any two writes. */
-  async *#events(chunks: AsyncIterable<Uint8Array>, response: ServerResponse, rewriter: AnswerRewriter | undefined) {
+  async *#events(
+    chunks: AsyncIterable<Uint8Array>,
+    response: ServerResponse,
+    rewriter: AnswerRewriter | undefined,
+    hasAnswered: () => void,
+  ) {
     const { clock = systemClock } = this.#options;
     const showLife = (): void => {
       response.write(': still there\n\n');
@@ -265,7 +275,11 @@ export class McpArtifactProxy {
     };
     let stop = clock.after(SIGN_OF_LIFE_MS, showLife);
     try {
-      for await (const event of eventsIn(chunks)) yield rewriter?.rewriteEvent(event) ?? event;
+      for await (const event of eventsIn(chunks)) {
+        // The server may leave its stream open.
+        if (/^data:/m.test(event)) hasAnswered();
+        yield rewriter?.rewriteEvent(event) ?? event;
+      }
     } finally {
       stop();
     }

@@ -1,4 +1,6 @@
 /** How MCP servers that are programs on this computer are started. */
+import { existsSync } from 'node:fs';
+import { isAbsolute, join } from 'node:path';
 import type { RuntimeMcpServer } from '../contract/native-runtime.ts';
 
 export interface StdioServer {
@@ -38,6 +40,17 @@ export const wrapped = (
     VARLUNE_INTERNAL_MCP_STDIO_STARTS: startsAddress,
   },
 });
+
+/** Whether there is such a program at all. A path from the folder of a project may lead to one. */
+export function isProgramThere({ command, env = {} }: Pick<StdioServer, 'command' | 'env'>): boolean {
+  const isWindows = process.platform === 'win32';
+  const endings = isWindows ? ['', '.exe', '.cmd', '.bat', '.com'] : [''];
+  const exists = (path: string): boolean => endings.some((ending) => existsSync(path + ending));
+  if (isAbsolute(command)) return exists(command);
+  if (/[\\/]/.test(command)) return true;
+  const path = Object.entries(env).find(([name]) => (isWindows ? name.toUpperCase() : name) === 'PATH')?.[1] ?? '';
+  return path.split(isWindows ? ';' : ':').some((folder) => exists(join(folder, command)));
+}
 
 // ---- What a server gets of the host's environment ----
 
