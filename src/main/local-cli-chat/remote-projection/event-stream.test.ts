@@ -90,6 +90,8 @@ test('however a text is cut, and wherever a snapshot falls, the browser reads it
     'to',
     '/Users/ann/secret/plan.md',
     '(/home/ann/x y)',
+    '/home/ann/My Secret Plans/x.txt',
+    '~/Library/Application Support/secret/y',
     'https://a.b/c/d',
     'f',
     'D:\\ann\\z.txt',
@@ -97,7 +99,7 @@ test('however a text is cut, and wherever a snapshot falls, the browser reads it
   let seed = 7;
   const random = (limit: number): number => (seed = (seed * 48_271) % 2_147_483_647) % limit;
   for (let round = 0; round < 2000; round++) {
-    const text = `${Array.from({ length: 6 }, () => words[random(words.length)]).join([' ', '\n', '="'][random(3)])} .`;
+    const text = `${Array.from({ length: 6 }, () => words[random(words.length)]).join([' ', '\n', '="'][random(3)])}\n.`;
     const stream = openStream();
     const told: (RemoteEvent | undefined)[] = [];
     for (let start = 0; start < text.length;) {
@@ -116,7 +118,7 @@ test('however a text is cut, and wherever a snapshot falls, the browser reads it
         });
         told.push(asked);
       }
-      expect(shownBy(told)).not.toMatch(/ann|secret/);
+      expect(shownBy(told)).not.toMatch(/ann|secret/i);
     }
     expect(shownBy(told)).toBe(PathRedaction.general.text(text));
     told.push(stream.push({ ...stamp, type: 'item.completed', turnId: 't', item: message(text, 'completed') }));

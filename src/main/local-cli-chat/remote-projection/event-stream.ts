@@ -3,7 +3,7 @@ import { type RemoteEvent, remoteEventCodec } from '#shared-types/local-cli-chat
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot, WorkspaceSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
-import { type Before, beforeOf, PathRedaction, pathStartOffset } from './local-paths.ts';
+import { beforeOf, PathRedaction, pathStartOffset } from './local-paths.ts';
 import { type HeldBack, type RemoteProjection, type SourcedEvent, unfinishedPath } from './projection.ts';
 import { streamedTextOf } from './streamed-text.ts';
 import { ToldSessions } from './told-sessions.ts';
@@ -11,7 +11,7 @@ import { ToldSessions } from './told-sessions.ts';
 /** Of a text that grows: what the browser does not have yet, and what stands before it. */
 interface Stream {
   readonly held: string;
-  readonly before: Before;
+  readonly before: string;
 }
 
 type Runtime = Pick<RuntimeSnapshot, 'session' | 'runtimeInstanceId'>;

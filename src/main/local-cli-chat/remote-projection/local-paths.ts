@@ -1,31 +1,111 @@
 /** What texts tell of the folders of this computer, and how it is left out. */
 
-/** What a path is made of, up to the blank or bracket that ends it. */
-const INNER = `[^\\s<>"'\`|)\\]}]`;
-const SEGMENT = `[^\\s<>"'\`|)\\]}/]`;
+const SENTENCE_ENDS = '。，；：！？、（';
 /** A slash after one of these begins a path; within a web address none does. */
-const BEFORE = `[\\s("'\`=\\[{<>,;:|]`;
+const BEFORE = `(?<=^|[\\s("'\`=\\[{<>,;:|])|(?<=[\\u2010-\\u2027\\u3000-\\u9fff\\uff00-\\uffef])(?=[~A-Za-z]|/[A-Za-z])`;
+/** These begin one after nearly everything, as in "+/home/ann" or "-I/usr/include". */
+const ROOTS = '(?:Users|home|tmp|var|private|opt|mnt|media|Volumes|workspace|root|etc|usr)';
+const LETTER = '(?<![A-Za-z\\d_])';
 const separators = /[/\\]/;
 const LONGEST_PATH = 4096;
 
-interface Pass {
-  readonly paths: RegExp;
-  /** The same at the end of a text, when it may go on. */
-  readonly unfinished: RegExp;
+/** Where a path begins. At the end of a text also where one may begin when the text goes on. */
+const beginnings = new RegExp(
+  [
+    `${LETTER}(?:file:///)?[A-Za-z](?::(?:[/\\\\]|$)|$)`,
+    `${LETTER}(?:fi|fil|file|file:/{0,3})$`,
+    `\\\\(?:\\\\|$)`,
+    `(?:${BEFORE})(?:file://[\\w.-]*)?/(?!/)`,
+    `(?:${BEFORE})(?:file://[\\w.-]*|~[\\w.-]*)$`,
+    `(?:${BEFORE})~[\\w.-]*/`,
+    `(?:(?<![\\w.%~/)\\]}-])|(?<=(?:^|\\s)-[A-Za-z]?)|(?<=:/{2,3}))/(?=${ROOTS}/|[A-Za-z]{0,9}$)`,
+  ].join('|'),
+  'g',
+);
+const wholePath = /^(?:(?:file:\/\/\/)?[A-Za-z]:[/\\]|\\\\|~[\w.-]*\/|(?:file:\/\/[\w.-]*)?\/[^/]+\/)./s;
+
+/** Up to the blank or bracket that ends it. */
+const rest = (more: string): RegExp =>
+  new RegExp(
+    `(?:[^\\s<>"'\`|)\\]}${SENTENCE_ENDS}]+|(?<!\\.[A-Za-z]\\w{0,4})[${SENTENCE_ENDS}]|` +
+      `[)\\]}](?=[/\\\\]|$)|(?<=\\w)'(?=\\w|$)${more})*`,
+    'y',
+  );
+const restOnWindows = rest('');
+const restElsewhere = rest('|(?<=\\\\) ');
+const onWindows = /^(?:(?:file:\/\/\/)?[A-Za-z]:|\\)/;
+
+/** No name goes on behind a separator, an extension or the end of a sentence. */
+const endOfName = new RegExp(`(?:[/\\\\,;:!?.]|\\.[A-Za-z][A-Za-z\\d]{0,4}(?::\\d+)*|[${SENTENCE_ENDS}][^/\\\\]*)$`);
+const command = /^\/[a-z][^/]*$/;
+const wordOfName = new RegExp(
+  `^(?!&&|-+\\w)(?:[^<>"\`|()[\\]{}/\\\\:;,!?=*$${SENTENCE_ENDS}]|\\([^()]*\\)|\\[[^[\\]]*\\])+([/\\\\]|$)`,
+);
+const nextWord = /\S{0,255}/y;
+const MOST_WORDS = 4;
+
+interface Found {
+  readonly start: number;
+  readonly end: number;
+  /** It may go on when the text does. */
+  readonly isOpen: boolean;
 }
 
-const passes: readonly Pass[] = [
-  {
-    paths: new RegExp(`(?<![A-Za-z\\d_])(?:file:///)?[A-Za-z]:[/\\\\]${INNER}+`, 'g'),
-    unfinished: new RegExp(`(?<![A-Za-z\\d_])(?:file:///)?[A-Za-z](?::(?:[/\\\\]${INNER}*)?)?$`),
-  },
-  { paths: new RegExp(`\\\\\\\\${INNER}+`, 'g'), unfinished: new RegExp(`\\\\${INNER}*$`) },
-  {
-    paths: new RegExp(`(?<=^|${BEFORE})(?:file://)?/(?:${SEGMENT}+/)+${INNER}+`, 'g'),
-    unfinished: new RegExp(`(?<=^|${BEFORE})(?:file://)?/(?!/)${INNER}*$`),
-  },
-];
-const unfinishedScheme = /(?<![A-Za-z\d_])(?:f|fi|fil|file|file:|file:\/|file:\/\/|file:\/\/\/)$/;
+/**
+ * Names can have blanks, and nothing tells where such a path ends. So it goes on as long as words that may be part of a name
+ * lead to another separator.
+ */
+function endOfPath(text: string, start: number, from: number, hasBlanks: boolean): Omit<Found, 'start'> {
+  const pattern = onWindows.test(text.slice(start, start + 10)) ? restOnWindows : restElsewhere;
+  const endOfRest = (place: number): number => {
+    pattern.lastIndex = place;
+    pattern.exec(text);
+    return Math.max(pattern.lastIndex, place);
+  };
+  let end = endOfRest(from);
+  for (let place = end, words = 0; ; words++) {
+    if (place === text.length) return { end, isOpen: true };
+    const soFar = text.slice(Math.max(start, place - 255), place);
+    if (!hasBlanks || text[place] !== ' ' || words === MOST_WORDS || endOfName.test(soFar) || command.test(soFar)) {
+      return { end, isOpen: false };
+    }
+    nextWord.lastIndex = place + 1;
+    const [word] = nextWord.exec(text)!;
+    const isCut = place + 1 + word.length === text.length;
+    const found = wordOfName.exec(word);
+    if (!found) return { end, isOpen: isCut };
+    place += 1 + found[0].length;
+    if (found[1] === '') continue;
+    end = place = endOfRest(place);
+    words = -1;
+  }
+}
+
+/** From left to right. */
+function* pathsIn(text: string, beginning: RegExp, from: number, hasBlanks = true): Generator<Found> {
+  for (let place = from; ;) {
+    beginning.lastIndex = place;
+    const found = beginning.exec(text);
+    if (!found) return;
+    const start = found.index;
+    const { end, isOpen } = endOfPath(text, start, start + found[0].length, hasBlanks);
+    yield { start, end, isOpen };
+    place = Math.max(end, start + 1);
+  }
+}
+
+function withoutPaths(text: string, before: string, beginning = beginnings, hasBlanks?: boolean): string {
+  const joined = before + text;
+  let shown = '';
+  let place = before.length;
+  for (const { start, end } of pathsIn(joined, beginning, place, hasBlanks)) {
+    const path = joined.slice(start, end).replace(/(?<=[/\\])[,;:!?.]+$/, '');
+    if (beginning === beginnings && !wholePath.test(path)) continue;
+    shown += joined.slice(place, start) + safeBaseName(path.replaceAll('\\ ', ' '));
+    place = start + path.length;
+  }
+  return shown + joined.slice(place);
+}
 
 /** The name that is left of a path. */
 export function safeBaseName(path: string): string {
@@ -36,36 +116,19 @@ export function safeBaseName(path: string): string {
   return name.replace(/[\u0000-\u001f\u007f]/g, '').slice(0, 1024) || 'resource';
 }
 
-/** Stands for the text before a piece, as far as it decides whether a path begins with the piece. */
-export type Before = '' | '_' | ' ' | '.';
-
-export function beforeOf(text: string, earlier: Before = ''): Before {
-  const last = text.at(-1);
-  if (last === undefined) return earlier;
-  if (/[A-Za-z\d_]/.test(last)) return '_';
-  return new RegExp(BEFORE).test(last) ? ' ' : '.';
-}
+/** The end of the text before a piece, as far as it decides whether a path begins with the piece. */
+export const beforeOf = (text: string, earlier = ''): string => (earlier + text.slice(-4)).slice(-4);
 
 /** Where a path may begin that is not complete at the end of the text. Nothing when there is none. */
-export function pathStartOffset(text: string, before: Before = ''): number | undefined {
-  const wordStart = startOfLastWord(text);
-  if (text.length - wordStart > LONGEST_PATH) return undefined;
-  const joined = (wordStart === 0 ? before : '') + text.slice(wordStart);
-  const shift = wordStart === 0 ? before.length : -wordStart;
-  const offsets = [...passes.map(({ unfinished }) => unfinished), unfinishedScheme]
-    .map((pattern) => joined.search(pattern))
-    .filter((offset) => offset >= 0)
-    .map((offset) => offset - shift);
-  const found = offsets.filter((offset) => offset >= 0);
-  return found.length > 0 ? Math.min(...found) : undefined;
+export function pathStartOffset(text: string, before = ''): number | undefined {
+  for (const { start, isOpen } of pathsIn(before + text, beginnings, before.length)) {
+    const offset = start - before.length;
+    if (isOpen && text.length - offset <= LONGEST_PATH) return offset;
+  }
+  return undefined;
 }
 
-/** A path has no blanks. The one before it is taken along, as it decides whether the word may be one. */
-function startOfLastWord(text: string): number {
-  let start = text.length;
-  while (start > 0 && text.length - start <= LONGEST_PATH && !/\s/.test(text[start - 1]!)) start--;
-  return Math.max(start - 1, 0);
-}
+const quoted = /("(?:[^"\\]|\\.)*"?|'[^']*'?)|[^"']+/gs;
 
 /** Replaces paths by the names at their ends. It finds those that it knows, and whatever looks like one. */
 export class PathRedaction {
@@ -91,15 +154,20 @@ export class PathRedaction {
     return isNew ? new PathRedaction(known.toReversed()) : this;
   }
 
-  text(text: string): string {
+  text(text: string, hasBlanks?: boolean): string {
     if (!separators.test(text)) return text;
-    const known = this.#pattern ? text.replace(this.#pattern, safeBaseName) : text;
-    return passes.reduce((rest, { paths }) => rest.replace(paths, safeBaseName), known);
+    const known = this.#pattern ? withoutPaths(text, '', this.#pattern, hasBlanks) : text;
+    return withoutPaths(known, '', beginnings, hasBlanks);
+  }
+
+  /** Who allows a command has to see all that it does: there a blank ends a path that has no quotes around it. */
+  command(text: string): string {
+    return text.replace(quoted, (part, inQuotes?: string) => this.text(part, inQuotes !== undefined));
   }
 
   /** Of a piece of a text that goes on. */
-  piece(text: string, before: Before): string {
-    return this.text(before + text).slice(before.length);
+  piece(text: string, before: string): string {
+    return withoutPaths(text, before);
   }
 }
 
@@ -116,7 +184,7 @@ function collect(value: unknown, found: Set<string>, depth: number): void {
 /** Stands in every path. */
 const isRoot = (path: string): boolean => !/[/\\]./.test(path);
 
-const plainRest = new RegExp(`^[/\\\\]${INNER}*$`);
+const plainRest = /^[/\\][^\s<>"'`|()\]}]*$/;
 
 /** Whoever looks for the folder finds the path with it. */
 const isFoundBy = (folder: string, path: string): boolean =>
@@ -125,5 +193,5 @@ const isFoundBy = (folder: string, path: string): boolean =>
 /** It ends there, or goes on with a separator. A short one is no part of a web address. */
 function patternOf(path: string): string {
   const isShort = /^[/\\][^/\\]+$/.test(path);
-  return `${isShort ? '(?<![\\w.-])' : ''}${path.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?:[/\\\\]${INNER}*|(?!${SEGMENT}*[/\\\\]))`;
+  return `${isShort ? '(?<![\\w.-])' : ''}${path.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![^\\s<>"'\`|)\\]}/\\\\]+[/\\\\])`;
 }

@@ -107,6 +107,8 @@ export class RemoteProjection {
 
   text = (text: string): string => this.#paths.text(text);
 
+  #command = (command: string): string => this.#paths.command(command);
+
   /** These members, as far as they hold something, without paths. */
   #told<Record extends object, Key extends keyof Record>(record: Record, ...keys: Key[]): Pick<Record, Key> {
     const copy = copied(record, ...keys);
@@ -168,7 +170,7 @@ export class RemoteProjection {
         const asked = { ...common, kind, scopes, ...this.#told(request, 'reason') };
         switch (request.subject) {
           case 'command_execution':
-            return { ...asked, subject: request.subject, ...this.#told(request, 'command') };
+            return { ...asked, subject: request.subject, ...given('command', request.command, this.#command) };
           case 'file_change':
             return { ...asked, subject: request.subject, ...given('targetName', request.targetPath, safeBaseName) };
           case 'tool':
@@ -269,7 +271,7 @@ export class RemoteProjection {
         return {
           ...common,
           ...copied(item, 'type', 'callId', 'exitCode', 'durationMs'),
-          ...this.#told(item, 'command'),
+          ...given('command', item.command, this.#command),
           ...given('error', item.error, this.error),
         };
       case 'file_change':
