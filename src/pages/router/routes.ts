@@ -130,6 +130,22 @@ export const routes: RouteRecordRaw[] = [
   { path: '/', redirect: '/local-cli-chat' },
   /** Signing in happens over the page. */
   { path: '/login', name: 'login', redirect: '/local-cli-chat' },
+  {
+    path: '/auth/callback/google',
+    name: 'google-oauth-callback',
+    component: () => import('#pages/views/sign-in/GoogleOAuthCallbackView.vue'),
+  },
+  {
+    path: '/auth/callback/wechat',
+    name: 'wechat-oauth-callback',
+    component: () => import('#pages/views/sign-in/WeChatOAuthCallbackView.vue'),
+  },
+  {
+    path: '/setup',
+    name: 'setup',
+    component: () => import('#pages/views/sign-in/SetupView.vue'),
+    meta: requiresAuth,
+  },
   ...localWorkbench,
   varlune?.connectors
     ? {

@@ -4,6 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { useDeviceStore } from '#pages/stores/device/device.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import LoginPanel from './LoginPanel.vue';
 import OneTimeCodeInput from './OneTimeCodeInput.vue';
@@ -145,4 +146,14 @@ it('digits may be typed, pasted and corrected', async () => {
   await boxes[5]!.setValue('');
   await boxes[5]!.trigger('keydown', { key: 'Backspace' });
   expect([digits(), focused()]).toEqual(['1.2.3.4.5.', 4]);
+});
+
+it('somebody with all places taken by other computers gets in, as he could not make room otherwise', async () => {
+  const { press, enterCode, service, auth, panel } = await open();
+  service[enrolment] = () => reply(403, { error: { message: 'There are three devices already.' } });
+  service['GET /api/app/user-device'] = () => ['1', '2', '3'].map((id) => ({ id, machineId: id }));
+  await enterCode();
+  await press('Verify');
+  expect(panel.emitted('success')).toHaveLength(1);
+  expect([auth.canBootstrapAuthenticatedData, useDeviceStore().hasNoPlace]).toEqual([true, true]);
 });

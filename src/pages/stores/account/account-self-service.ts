@@ -3,7 +3,7 @@ import { computed, ref, shallowRef, type Ref } from 'vue';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { getPlatformAdapter, pageBridge } from '#pages/platform/index.ts';
 import { accountSelfServiceApi, usageSummaryApi, type CreditSummary } from './account-self-service-api.ts';
-import { maxDeviceCount, type UserDevice } from '#pages/stores/device/device.ts';
+import { maxDeviceCount, useDeviceStore, type UserDevice } from '#pages/stores/device/device.ts';
 import { answeredInTime, newestAnswer, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
 import { deriveSubscriptionCard } from '#pages/stores/billing/subscription-card.ts';
 import type { AccountProfile } from './user.ts';
@@ -80,6 +80,9 @@ export const useAccountSelfServiceStore = defineStore('accountSelfService', () =
     attempt(revoking, async () => {
       const account = accountTicket();
       await accountSelfServiceApi.revokeDevice(deviceId);
+      if (!account.isCurrent) return;
+      const device = useDeviceStore();
+      if (device.hasNoPlace) await device.claimForCurrentUser();
       if (account.isCurrent) await loadDevices();
     });
 

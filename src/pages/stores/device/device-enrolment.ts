@@ -1,8 +1,8 @@
-import { workspaceApi } from '#pages/client/workspace-api.ts';
+import { workspaceApi, type Workspace } from '#pages/client/workspace-api.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
-import { machineIdKey, thisDevice, useDeviceStore, type EnrolmentResult } from './device.ts';
+import { machineIdKey, thisDevice, useDeviceStore, type Enrolment, type EnrolmentResult } from './device.ts';
 
 const workspaceReads = 31;
 const workspacePause = 2000;
@@ -12,28 +12,28 @@ const workspacePause = 2000;
  * Answers false when nobody wants it any more, and fails with a message for the user.
  */
 export async function enrolThisComputer(isWanted: () => boolean): Promise<boolean> {
-  const isReady = await hasWorkspace(isWanted);
+  const workspace = await waitForWorkspace(isWanted);
   if (!isWanted()) return false;
-  if (!isReady) throw new Error(translate('auth.workspaceSetupTimeout'));
+  if (!workspace) throw new Error(translate('auth.workspaceSetupTimeout'));
   const machineId = await ownMachineId();
-  if (!isWanted()) return false;
-  const { machineToken } = await enrol(machineId);
-  if (!isWanted()) return false;
-  const { desktopApi } = pageBridge();
-  if (machineToken) await desktopApi?.writeMachineToken(machineToken);
-  else await desktopApi?.daemonRestart();
-  return isWanted();
+  return isWanted() && registerThisComputer(thisDevice(machineId), isWanted);
 }
 
-async function hasWorkspace(isWanted: () => boolean): Promise<boolean> {
+/** The service takes a while to make the workspace of a new account. Nothing comes of it after a minute. */
+export async function waitForWorkspace(
+  isWanted: () => boolean,
+  onMissing: () => void = () => {},
+): Promise<Workspace | undefined> {
   for (let read = 1; read <= workspaceReads && isWanted(); read++) {
-    if (await workspaceApi.getDefault().catch(() => undefined)) return true;
+    const workspace = await workspaceApi.getDefault().catch(() => undefined);
+    if (workspace) return workspace;
+    if (isWanted()) onMissing();
     if (read > 1) await new Promise((resolve) => setTimeout(resolve, workspacePause));
   }
-  return false;
+  return undefined;
 }
 
-async function ownMachineId(): Promise<string> {
+export async function ownMachineId(): Promise<string> {
   const { desktopApi } = pageBridge();
   if (desktopApi) return desktopApi.getMachineId();
   const machineId = readStored(machineIdKey) || crypto.randomUUID();
@@ -41,13 +41,26 @@ async function ownMachineId(): Promise<string> {
   return machineId;
 }
 
+/** The daemon works with the new token from now on. Answers false when nobody wants it any more. */
+export async function registerThisComputer(enrolment: Enrolment, isWanted: () => boolean): Promise<boolean> {
+  const { machineToken } = await enrol(enrolment);
+  if (!isWanted()) return false;
+  const { desktopApi } = pageBridge();
+  if (machineToken) await desktopApi?.writeMachineToken(machineToken);
+  else await desktopApi?.daemonRestart();
+  return isWanted();
+}
+
 /** A list of devices that cannot be read does not undo the enrolment. */
-async function enrol(machineId: string): Promise<EnrolmentResult> {
+async function enrol(enrolment: Enrolment): Promise<EnrolmentResult> {
+  const device = useDeviceStore();
   let enrolled: EnrolmentResult | undefined;
   try {
-    return await useDeviceStore().enroll(thisDevice(machineId), (result) => (enrolled = result));
+    return await device.enroll(enrolment, (result) => (enrolled = result));
   } catch (error) {
     if (enrolled) return enrolled;
+    // What was refused may be one computer too many.
+    await device.loadDevices().catch(() => {});
     throw error;
   }
 }

@@ -44,6 +44,14 @@ export const useDeviceStore = defineStore('device', () => {
   const lastError = ref<{ code: string | null; message: string } | null>(null);
   const activeCount = computed(() => devices.value.length);
   const isAtLimit = computed(() => activeCount.value >= maxDeviceCount);
+  const refusedMachineId = ref<string | null>(null);
+  /** This computer was refused, and all places are taken by others. */
+  const hasNoPlace = computed(
+    () =>
+      refusedMachineId.value !== null &&
+      isAtLimit.value &&
+      devices.value.every(({ machineId }) => machineId !== refusedMachineId.value),
+  );
 
   async function loadDevices(): Promise<void> {
     const account = accountTicket();
@@ -67,6 +75,7 @@ export const useDeviceStore = defineStore('device', () => {
     const account = accountTicket();
     enrolling.value = true;
     lastError.value = null;
+    refusedMachineId.value = null;
     try {
       const result = await deviceApi.enroll(enrolment);
       if (account.isCurrent) {
@@ -78,6 +87,7 @@ export const useDeviceStore = defineStore('device', () => {
       if (account.isCurrent) {
         const message = error instanceof Error ? error.message : String(error);
         lastError.value = { code: error instanceof ApiError ? error.code : null, message };
+        refusedMachineId.value = enrolment.machineId;
       }
       throw error;
     } finally {
@@ -114,6 +124,7 @@ export const useDeviceStore = defineStore('device', () => {
     loading.value = false;
     enrolling.value = false;
     lastError.value = null;
+    refusedMachineId.value = null;
   }
   onAccountEnd(reset);
 
@@ -124,6 +135,7 @@ export const useDeviceStore = defineStore('device', () => {
     lastError,
     activeCount,
     isAtLimit,
+    hasNoPlace,
     loadDevices,
     enroll,
     claimForCurrentUser,
