@@ -13,7 +13,7 @@ import { connectorRoutes, mcpRoutes } from './connector-routes.ts';
 import { furnishAccount, furnishWorkspace } from './furnish.ts';
 import { Hubs } from './hubs.ts';
 import { imBindingRoutes } from './im-binding-routes.ts';
-import { daemonRoutes, machineRoutes } from './machine-routes.ts';
+import { daemonRoutes, MachineLinks, machineRoutes } from './machine-routes.ts';
 import { messageRoutes, threadHubMethods } from './message-routes.ts';
 import { messageStatusRoutes } from './message-status-routes.ts';
 import { modelRoutes } from './model-routes.ts';
@@ -134,7 +134,7 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     ...downloadRoutes,
     ...mcpRoutes((key) => people.all.some(({ apiKey }) => apiKey === key)),
     [`GET ${REST_BASE}/client-version/check`]: ({ query }) => updateFor(query.get('current_version') ?? '', release),
-    ...daemonRoutes(accountOf),
+    ...daemonRoutes,
     ...attachmentFiles((id) =>
       people.workspaces.flatMap(({ uploads }) => uploads).find(({ attachmentId }) => attachmentId === id),
     ),
@@ -181,9 +181,11 @@ export async function startOnlineService(options: OnlineServiceOptions = {}): Pr
     },
   });
   const relay = new Relay({ accountOf: (token) => tokens.verify(token), ...options.relay });
+  const machineLinks = new MachineLinks(hubs, accountOf);
   standIn.server.on('upgrade', (request, socket, head) => {
     const { pathname } = new URL(request.url ?? '/', 'http://localhost');
-    (relay.isFor(pathname) ? relay : hubs).accept(request, socket, head);
+    const taker = [relay, machineLinks].find(({ isFor }) => isFor(pathname)) ?? hubs;
+    taker.accept(request, socket, head);
   });
 
   const paymentLink: ServiceCall['paymentLink'] = (payment) => standIn.origin + payments.pathFor(payment);

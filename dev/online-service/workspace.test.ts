@@ -1,5 +1,7 @@
+import { once } from 'node:events';
 import { HubConnectionBuilder, LogLevel } from '@microsoft/signalr';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { fillChannel } from './fill.ts';
 import { type OnlineService, startOnlineService } from './index.ts';
 import type { Channel, Message } from './records/conversations.ts';
@@ -144,12 +146,17 @@ test('whoever is new finds something on each page', async () => {
   const { downloadUrl } = await carla.call(`GET /attachment/${String(file.id)}/download`);
   expect(await (await fetch(String(downloadUrl))).text()).toBe('Hello');
   const headers = { authorization: `Bearer ${String(machineToken)}` };
-  const callOfDaemon = async (): Promise<number> => (await fetch(service.origin, { method: 'HEAD', headers })).status;
-  expect(await callOfDaemon()).toBe(204);
-  expect(await carla.call('GET /machines/m/status')).toMatchObject({ connected: true });
+  const linkOfDaemon = () => new WebSocket(`${service.origin.replace('http', 'ws')}/api/app/machine-link`, { headers });
+  const isConnected = async () => (await carla.call('GET /machines/m/status')).connected;
+  const link = linkOfDaemon();
+  await once(link, 'open');
+  expect(await isConnected()).toBe(true);
+  link.close();
+  await vi.waitFor(async () => expect(await isConnected()).toBe(false));
   const [device] = await carla.call<{ id: string }[]>('GET /user-device');
   await carla.call(`POST /user-device/${device!.id}/revoke`);
-  expect([await callOfDaemon(), workspace.agents[0]!.placementStatus]).toEqual([401, 'gone']);
+  await expect(once(linkOfDaemon(), 'open')).rejects.toThrow('401');
+  expect(workspace.agents[0]!.placementStatus).toBe('gone');
   await carla.connection.stop();
 });
 

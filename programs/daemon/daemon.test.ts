@@ -10,6 +10,7 @@ import { buffer } from 'node:stream/consumers';
 import { fileURLToPath } from 'node:url';
 import { gunzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { WebSocketServer } from 'ws';
 import { safeFileName } from './attachments.ts';
 import { writeMisbehavingRelease } from './misbehaving.ts';
 
@@ -25,6 +26,7 @@ const service = createServer((request, response) => {
     response.end(request.method === 'POST' ? '{"bundleId":"B-1"}' : 'content');
   });
 });
+const links = new WebSocketServer({ server: service, path: '/api/app/machine-link' });
 let daemon: ChildProcess;
 
 beforeAll(async () => {
@@ -69,6 +71,9 @@ test('it says who it is, and only the host may ask for more', async () => {
   const health = { pid: daemon.pid, version: '', wssConnected: true, uptime: expect.any(Number) as number };
   await vi.waitFor(async () => expect(await ask('/health', undefined, {})).toEqual([200, health]));
   expect(readFileSync(file('daemon/pid'), 'utf8')).toBe(String(daemon.pid));
+  const linkedAgain = once(links, 'connection');
+  for (const link of links.clients) link.terminate();
+  await linkedAgain;
   expect(readFileSync(file('machine-id'), 'utf8')).toMatch(/^[\da-f-]{36}$/);
 
   const scope = { kind: 'channel', channelId: randomUUID() };

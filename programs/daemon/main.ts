@@ -50,7 +50,7 @@ const server = createDaemonServer({
   health: () => ({ pid: process.pid, version, wssConnected: service.isConnected, uptime: process.uptime() }),
   reloadToken() {
     log.add('There is a new machine token.');
-    void service.watch();
+    service.connect();
   },
   shutDown,
 });
@@ -62,7 +62,7 @@ server.listen(0, '127.0.0.1', () => {
   writeFileSync(pidFile, String(process.pid));
   writeFileSync(portFile, String(port));
   log.add(`Daemon ${version} listens on port ${port}.`);
-  void service.watch();
+  service.connect();
 });
 for (const signal of ['SIGTERM', 'SIGINT'] as const) process.once(signal, shutDown);
 // The host is gone, however it ended.

@@ -1,26 +1,53 @@
+import { WebSocket } from 'ws';
+
+const LINK_PATH = '/api/app/machine-link';
+const HANDSHAKE_MS = 10_000;
+/** A line that was cut without a word, as by sleep, is noticed within two of these. */
+const PING_MS = 60_000;
+const SHORTEST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 30_000;
+
 /** The online service as this machine sees it. */
 export class Service {
   readonly #url: string;
   readonly #readToken: () => string;
-  #isConnected = false;
-  #timer: NodeJS.Timeout | undefined;
+  #link: WebSocket | undefined;
+  #pause = SHORTEST_PAUSE_MS;
+  #retry: NodeJS.Timeout | undefined;
 
   constructor({ url, readToken }: { url: string; readToken: () => string }) {
     this.#url = url.replace(/\/$/, '');
     this.#readToken = readToken;
   }
 
-  /** The machine is enrolled, and the service answered the latest call. */
   get isConnected(): boolean {
-    return this.#isConnected;
+    return this.#link?.readyState === WebSocket.OPEN;
   }
 
-  /** Looks at once and then every half minute. */
-  async watch(): Promise<void> {
-    clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.watch(), 30_000).unref();
-    if (this.#readToken() === '') this.#isConnected = false;
-    else this.#isConnected = await this.#answers();
+  /** Opens a link with the present token in place of the one before, and from then on another one for each that ends. */
+  connect(): void {
+    clearTimeout(this.#retry);
+    this.#link?.terminate();
+    this.#link = undefined;
+    const token = this.#readToken();
+    if (token === '' || this.#url === '') return;
+
+    const link = new WebSocket(this.#url.replace(/^http/, 'ws') + LINK_PATH, {
+      headers: { authorization: `Bearer ${token}` },
+      handshakeTimeout: HANDSHAKE_MS,
+      perMessageDeflate: false,
+    });
+    this.#link = link;
+    link.on('open', () => {
+      this.#pause = SHORTEST_PAUSE_MS;
+      endWhenSilent(link);
+    });
+    link.on('error', () => {}); // "close" follows.
+    link.on('close', () => {
+      if (this.#link !== link) return;
+      this.#retry = setTimeout(() => this.connect(), this.#pause).unref();
+      this.#pause = Math.min(this.#pause * 2, LONGEST_PAUSE_MS);
+    });
   }
 
   async uploadSupportBundle(requestId: string, bundle: Uint8Array<ArrayBuffer>): Promise<Response> {
@@ -35,12 +62,15 @@ export class Service {
       signal: AbortSignal.timeout(5 * 60_000),
     });
   }
+}
 
-  #answers(): Promise<boolean> {
-    const headers = { authorization: `Bearer ${this.#readToken()}` };
-    return fetch(this.#url, { method: 'HEAD', headers, signal: AbortSignal.timeout(5_000) }).then(
-      () => true,
-      () => false,
-    );
-  }
+function endWhenSilent(link: WebSocket): void {
+  let isAnswered = true;
+  link.on('pong', () => (isAnswered = true));
+  const pings = setInterval(() => {
+    if (!isAnswered) return link.terminate();
+    isAnswered = false;
+    link.ping();
+  }, PING_MS).unref();
+  link.once('close', () => clearInterval(pings));
 }
