@@ -8,6 +8,7 @@ const formats = {
   time: { timeStyle: 'short', hourCycle: 'h23' },
   dateTime: { dateStyle: 'medium', timeStyle: 'short', hourCycle: 'h23' },
   monthDay: { month: 'short', day: 'numeric' },
+  longMonthDay: { month: 'long', day: 'numeric' },
   numeric: { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' },
 } satisfies Record<string, Intl.DateTimeFormatOptions>;
 
@@ -18,6 +19,8 @@ const day = 24 * hour;
 export const formatDate = (time: Time, locale = pageLocale()): string => written(time, 'date', locale);
 export const formatTime = (time: Time, locale = pageLocale()): string => written(time, 'time', locale);
 export const formatDateTime = (time: Time, locale = pageLocale()): string => written(time, 'dateTime', locale);
+export const formatMonthDay = (time: Time, length: 'short' | 'long' = 'short', locale = pageLocale()): string =>
+  written(time, length === 'long' ? 'longMonthDay' : 'monthDay', locale);
 
 export const formatRelativeOrDate = (time: Time, locale = pageLocale()): string =>
   relativeTimeText(time, locale) ?? formatDate(time, locale);

@@ -81,6 +81,11 @@ const workspace: RouteRecordRaw[] = [
     children: [
       { path: '', name: 'settings', component: () => import('#pages/views/setting/SettingsView.vue') },
       {
+        path: 'profile',
+        name: 'profile-edit',
+        component: () => import('#pages/views/profile/ProfileEditView.vue'),
+      },
+      {
         path: 'model-providers',
         name: 'model-providers',
         component: () => import('#pages/views/setting/ModelProvidersView.vue'),

@@ -28,6 +28,12 @@ export function deriveSubscriptionCard(summary: CreditSummary | null, now = Date
   return { state: 'active', primaryWindow: monthlyWindow, promoAvailable, primaryAction: null };
 }
 
+/** A whole number; nothing for an allowance that the plan does not have or whose use is unknown. */
+export function usedPercent(window: UsageWindow | null | undefined): number | undefined {
+  if (!window?.enabled || !Number.isFinite(window.usedPercent)) return undefined;
+  return window.reached ? 100 : Math.min(100, Math.max(0, Math.round(window.usedPercent!)));
+}
+
 function hasPromotionCredits(
   { promoRemainingQuota, promoCreditsActive, promoCreditsExpiresAt }: CreditSummary,
   now: number,

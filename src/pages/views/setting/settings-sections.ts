@@ -12,10 +12,17 @@ export interface SettingsSection {
   readonly content: Component;
 }
 
-const { modal, settingSide, shieldCheck, about } = skinIconAssets;
+const { userSide, modal, settingSide, shieldCheck, about } = skinIconAssets;
 
 /** The content of each is loaded when it is first shown. */
 const sections: readonly SettingsSection[] = [
+  {
+    key: 'account',
+    group: 'settingsDialog.accountGroup',
+    label: 'settingsDialog.account',
+    icon: userSide,
+    content: defineAsyncComponent(() => import('#pages/views/profile/ProfileEditView.vue')),
+  },
   {
     key: 'model-providers',
     group: 'settingsDialog.featureGroup',

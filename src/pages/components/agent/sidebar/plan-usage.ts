@@ -1,4 +1,5 @@
-import type { CreditSummary, UsageWindow } from '#pages/stores/account/account-self-service-api.ts';
+import type { CreditSummary } from '#pages/stores/account/account-self-service-api.ts';
+import { usedPercent } from '#pages/stores/billing/subscription-card.ts';
 
 const FREE = 'free';
 /** From here on the user is offered more. */
@@ -31,8 +32,8 @@ export interface PlanUsage {
 export function planUsage({ creditSummary, accountCreditsText }: Credits, subscription: Subscription): PlanUsage {
   const planType = subscription.currentSubscription?.planType ?? FREE;
   const windows = [
-    { key: 'fiveHourLabel', percent: percentOf(creditSummary?.fiveHourWindow) },
-    { key: 'monthlyLabel', percent: percentOf(creditSummary?.monthlyWindow) },
+    { key: 'fiveHourLabel', percent: usedPercent(creditSummary?.fiveHourWindow) },
+    { key: 'monthlyLabel', percent: usedPercent(creditSummary?.monthlyWindow) },
   ] as const;
   const [tightest] = windows
     .flatMap(({ key, percent }) => (percent === undefined ? [] : { key, percent }))
@@ -48,9 +49,4 @@ export function planUsage({ creditSummary, accountCreditsText }: Credits, subscr
         : '0',
     showUpgrade: planType === FREE || (window !== undefined && window.percent > NEARLY_USED_UP),
   };
-}
-
-function percentOf(window: UsageWindow | null | undefined): number | undefined {
-  if (!window?.enabled || !Number.isFinite(window.usedPercent)) return undefined;
-  return window.reached ? 100 : Math.min(100, Math.max(0, Math.round(window.usedPercent!)));
 }

@@ -1,3 +1,4 @@
+import type { Router } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
@@ -16,6 +17,15 @@ export async function confirmSignOut(): Promise<void> {
     confirmTone: 'danger',
     onConfirm: signOut,
   });
+}
+
+/** From a page that only a signed-in user may see. */
+export async function signOutAndLeave(router: Router): Promise<void> {
+  await confirmSignOut();
+  if (useAuthStore().isAuthenticated) return;
+  await router.push({ name: 'login' });
+  // Going back stays here.
+  history.pushState(history.state, '', location.href);
 }
 
 async function signOut(): Promise<void> {
