@@ -293,6 +293,8 @@ export const useChannelStore = defineStore('channel', () => {
     draftAt: (...place: Parameters<typeof conversations.value.draftAt>) => conversations.value.draftAt(...place),
 
     channels,
+    /** Whether the service has answered the list yet. */
+    listLoaded: computed(() => list.value.isLoaded.value),
     loading,
     fetchChannels,
     refreshChannelsSilently,
