@@ -191,7 +191,9 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     authorizationEndpoint: GOOGLE_SIGN_IN,
     openExternal: (url) => opener.openExternal(url),
     readLocale: () => locale,
+    checkoutFile: join(folders.userData, 'checkout-return.json'),
   });
+  void browserReturns.resumeCheckout();
   exit.onExit(() => browserReturns.close());
 
   const settingsOpener = new SettingsOpener({

@@ -23,8 +23,8 @@ export class CheckoutReturn {
     this.#cancelExpiry = clock.after(LIFETIME_MS, () => this.close());
   }
 
-  static async listen(pages: ResultPages, clock: Clock): Promise<CheckoutReturn> {
-    const server = await LoopbackServer.listen(0, ({ pathname }): Answer => {
+  static async listen(pages: ResultPages, clock: Clock, port = 0): Promise<CheckoutReturn> {
+    const server = await LoopbackServer.listen(port, ({ pathname }): Answer => {
       const page = RETURNS[pathname];
       if (!page) return { status: 404, text: 'Not Found', type: 'text/plain' };
       // After the cancel page the user can go back and pay all the same.
@@ -35,8 +35,12 @@ export class CheckoutReturn {
     return receiver;
   }
 
+  get port(): number {
+    return this.#server.port;
+  }
+
   get urls(): { successUrl: string; cancelUrl: string } {
-    const origin = `http://127.0.0.1:${this.#server.port}`;
+    const origin = `http://127.0.0.1:${this.port}`;
     return { successUrl: `${origin}/checkout/success`, cancelUrl: `${origin}/checkout/cancel` };
   }
 

@@ -1,5 +1,8 @@
+import { readFile } from 'node:fs/promises';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { CheckoutReturn as CheckoutReturnUrls, OAuthResult } from '#shared-types/desktop-records.ts';
+import { writeFileAtomically } from '../kit/atomic-write.ts';
+import { jsonIn, objectIn } from '../kit/json.ts';
 import { CheckoutReturn } from './checkout-return.ts';
 import { GoogleLogin, type GoogleLoginOptions } from './google-login.ts';
 import { ResultPages } from './result-page.ts';
@@ -11,6 +14,8 @@ export interface BrowserReturnsOptions {
   readonly authorizationEndpoint: string;
   openExternal(url: string): Promise<unknown>;
   readLocale(): string;
+  /** Remembers where a payment returns to, for the next start of the program. */
+  readonly checkoutFile: string;
   readonly clock?: Clock;
   readonly signInPort?: number;
 }
@@ -24,11 +29,19 @@ export interface SignInRequest {
 /** The two errands that lead through the user's browser and back: signing in and paying. */
 export class BrowserReturns {
   readonly #loginOptions: GoogleLoginOptions;
+  readonly #checkoutFile: string;
   #login: GoogleLogin | undefined;
   #checkout: CheckoutReturn | undefined;
 
-  constructor({ readLocale, clock = systemClock, signInPort = SIGN_IN_PORT, ...options }: BrowserReturnsOptions) {
+  constructor({
+    readLocale,
+    checkoutFile,
+    clock = systemClock,
+    signInPort = SIGN_IN_PORT,
+    ...options
+  }: BrowserReturnsOptions) {
     const pages = new ResultPages(readLocale);
+    this.#checkoutFile = checkoutFile;
     this.#loginOptions = { ...options, port: signInPort, clock, pages };
   }
 
@@ -56,11 +69,24 @@ export class BrowserReturns {
     return checkout.urls;
   }
 
+  /** A payment page that was opened before the last end of the program still leads to the same address. */
+  async resumeCheckout(): Promise<void> {
+    const { pages, clock } = this.#loginOptions;
+    const { port, expiresAt } = objectIn(jsonIn(await readFile(this.#checkoutFile, 'utf8').catch(() => '')));
+    if (typeof port !== 'number' || typeof expiresAt !== 'number' || expiresAt <= clock.now()) return;
+    const checkout = await CheckoutReturn.listen(pages, clock, port).catch(() => undefined);
+    if (this.#checkout) return checkout?.close();
+    checkout?.updateExpiresAt(expiresAt);
+    this.#checkout = checkout;
+  }
+
   /** False when no payment waits or the value names no moment. */
   updateCheckoutExpiry(value: string | number): boolean {
     const time = new Date(value).getTime();
     if (!this.#checkout || Number.isNaN(time)) return false;
     this.#checkout.updateExpiresAt(time);
+    const { port } = this.#checkout;
+    writeFileAtomically(this.#checkoutFile, JSON.stringify({ port, expiresAt: time })).catch(console.warn);
     return true;
   }
 

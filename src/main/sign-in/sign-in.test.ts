@@ -1,6 +1,9 @@
 import { createHash } from 'node:crypto';
+import { access, mkdtemp, rm } from 'node:fs/promises';
 import { connect } from 'node:net';
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { BrowserReturns } from './index.ts';
 
@@ -12,22 +15,31 @@ describe('the browser comes back', () => {
   let returns: BrowserReturns;
   let openExternal: (url: string) => Promise<unknown>;
   let opened: PromiseWithResolvers<URL>;
+  let folder: string;
 
-  beforeEach(() => {
+  const begin = () =>
+    new BrowserReturns({
+      authorizationEndpoint: 'https://accounts.example/o/oauth2/v2/auth',
+      openExternal: (url) => openExternal(url),
+      readLocale: () => locale,
+      checkoutFile: join(folder, 'checkout.json'),
+      clock,
+      signInPort: 0,
+    });
+
+  beforeEach(async () => {
+    folder = await mkdtemp(join(tmpdir(), 'browser-returns-'));
     clock = new ManualClock(Date.parse('2026-01-01'));
     locale = 'en-US';
     opened = Promise.withResolvers();
     openExternal = async (url) => opened.resolve(new URL(url));
-    returns = new BrowserReturns({
-      authorizationEndpoint: 'https://accounts.example/o/oauth2/v2/auth',
-      openExternal: (url) => openExternal(url),
-      readLocale: () => locale,
-      clock,
-      signInPort: 0,
-    });
+    returns = begin();
   });
 
-  afterEach(() => returns.close());
+  afterEach(async () => {
+    returns.close();
+    await rm(folder, { recursive: true, maxRetries: 3 });
+  });
 
   /** Starts a sign-in and answers what the browser was sent to and how it can come back. */
   const start = async (prompt?: string) => {
@@ -125,5 +137,21 @@ describe('the browser comes back', () => {
     expect((await fetch(new URL('/other', next.successUrl))).status).toBe(404);
     await clock.advance(1);
     await expect(fetch(next.cancelUrl)).rejects.toThrow();
+  });
+
+  test('a payment that is made after a restart returns, too', async () => {
+    const { successUrl } = await returns.beginCheckout();
+    returns.updateCheckoutExpiry('2026-01-02');
+    await vi.waitFor(() => access(join(folder, 'checkout.json')));
+    returns.close();
+    returns = begin();
+    await returns.resumeCheckout();
+    expect(await (await fetch(successUrl)).text()).toContain('Payment Successful');
+
+    returns.close();
+    await clock.advance(86_400_000);
+    returns = begin();
+    await returns.resumeCheckout();
+    await expect(fetch(successUrl)).rejects.toThrow();
   });
 });
