@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue';
 import { systemClock } from '#app-shared/base/clock.ts';
+import { SingleFlight } from '#app-shared/base/queues.ts';
 import { allOf, Scope, type Ticket } from '#app-shared/base/scope.ts';
 import { followOrder, type FollowedOrder } from '#pages/kit/followed-order.ts';
 import { answeredInTime } from '#pages/client/service-answers.ts';
@@ -28,7 +29,7 @@ export interface CheckoutPorts<Plan extends Offer = Offer> {
 }
 
 /** "confirming": the time to pay is over, and nobody knows yet whether it was used. */
-export type CheckoutState = 'starting' | 'waiting' | 'confirming' | 'succeeded' | 'failed';
+type CheckoutState = 'starting' | 'waiting' | 'confirming' | 'succeeded' | 'failed';
 export interface Checkout<Plan extends Offer = Offer> {
   readonly plan: Plan;
   readonly state: CheckoutState;
@@ -100,8 +101,10 @@ export function createHostedCheckout<Plan extends Offer>(ports: CheckoutPorts<Pl
     }
   }
 
+  /** Who leaves and buys again before the service has answered gets the same page. */
+  const creations = new SingleFlight<string, CheckoutSession>();
   async function createPage(plan: Plan): Promise<PaymentPage<Plan>> {
-    const session = await answeredInTime(ports.createSession(plan.planType));
+    const session = await answeredInTime(creations.run(plan.planType, () => ports.createSession(plan.planType)));
     return { plan, session, end: Date.parse(session.expiresAt) || Date.now() + usualLifetime };
   }
 
@@ -183,6 +186,5 @@ export function createHostedCheckout<Plan extends Offer>(ports: CheckoutPorts<Pl
 
   return { checkout, start, look, leave, offerFor, hasPageFor };
 }
-export type HostedCheckout<Plan extends Offer = Offer> = ReturnType<typeof createHostedCheckout<Plan>>;
 
 const isFinal = (status: string): status is 'succeeded' | 'failed' => status === 'succeeded' || status === 'failed';
