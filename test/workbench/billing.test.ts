@@ -61,3 +61,33 @@ test('an upgrade that was begun before the program was closed is paid once', asy
   await desk.page.getByText('Your subscription and quota have been upgraded.').waitFor();
   expect([account.subscription.planType, account.upgradeOrders.length]).toEqual(['plus-monthly', 1]);
 });
+
+test('who pays again after a refusal, and then with the program closed, finds his message answered', async () => {
+  const { service, openedPages } = desk.surroundings;
+  const account = service.accountOf(EMAIL);
+  const { summary } = account.credits;
+  Object.assign(summary, { remainingQuota: 0, fiveHourWindow: { ...summary.fiveHourWindow, usedPercent: 0 } });
+  service.hubs.push('subscription', account.id, 'OnUsageSummaryChanged');
+  await desk.workbench.part('planSelectDialog-plan-dialog-close').click();
+  await desk.workbench.startNewChat();
+  await desk.workbench.composer.fill('say: Credits have come.');
+  await desk.workbench.composer.press('Enter');
+  await press('Upgrade');
+  await press('Buy credits');
+  await desk.workbench.part('planSelectDialog-pack-card').first().click();
+  await desk.page.getByRole('button', { name: /^Pay / }).click();
+  await press('Confirm');
+  await expect.poll(() => openedPages().length, { timeout: 30_000 }).toBe(4);
+  await fetch(`${openedPages().at(-1)}?outcome=declined`);
+  await press('Retry payment');
+  await press('Confirm');
+  await desk.workbench.part('planSelectDialog-plan-payment-title').waitFor();
+  await expect.poll(() => openedPages().length).toBe(5);
+  await desk.quit();
+
+  await desk.start();
+  await desk.workbench.part('localCliWorkspaceSidebar-account').waitFor();
+  const goodbye = await fetch(`${openedPages().at(-1)}?outcome=paid`);
+  expect(await goodbye.text()).toContain('Payment Successful');
+  await desk.workbench.waitForAnswer('Credits have come.');
+});

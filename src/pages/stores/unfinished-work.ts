@@ -18,7 +18,7 @@ function unfinishedWork(): string[] {
 /** Files stand in the lines above, and an answer to an agent ends with its turn. */
 function unsentTexts(): string {
   const texts = [...useKeptTextStore().texts].filter(
-    ([address]) => !/^(?:file|answer|chat-folder|message-details):/.test(address),
+    ([address]) => !/^(?:file|answer|chat-folder|chat-credits|message-details):/.test(address),
   );
   return line(
     'unsentTexts',

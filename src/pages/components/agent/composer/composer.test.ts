@@ -233,4 +233,16 @@ describe('credits', () => {
     await flushPromises();
     expect(arrived()).toHaveLength(sent);
   });
+
+  it('it leaves also when another page has been open meanwhile', async () => {
+    const { composer, write, press, arrived } = await openComposer({
+      props: { creditGuidance: guidance('credits_exhausted') },
+    });
+    await write('go');
+    await press('Enter');
+    composer.unmount();
+    mount(LocalCliWorkspaceComposer, { props: { creditGuidance: guidance('available') } });
+    await flushPromises();
+    expect(arrived()).toEqual(['go']);
+  });
 });
