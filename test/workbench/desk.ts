@@ -2,6 +2,8 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { Bus } from '#desktop/services/linux/bus.ts';
 import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { processesOf, type RunningProgram, startProgram } from './program.ts';
@@ -83,6 +85,19 @@ export class Desk {
     await crashed;
     this.program.page = await this.program.findPage();
     this.workbench = new Workbench(this.page, this.surroundings);
+  }
+
+  /** Waits for the desktop's notice that ends so, and clicks on it. */
+  async clickNotice(ending: string): Promise<void> {
+    const { notices, environment } = this.surroundings;
+    const noticeId = () => notices.findIndex((notice) => notice.endsWith(ending)) + 1;
+    await expect.poll(noticeId, { timeout: 30_000 }).toBeGreaterThan(0);
+    const bus = new Bus(environment.DBUS_SESSION_BUS_ADDRESS);
+    const emit = await bus.serve('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', {
+      signals: { ActionInvoked: 'us' },
+    });
+    emit('ActionInvoked', noticeId(), 'default');
+    await bus.close();
   }
 
   /** Quits as the user does, and answers the exit code. */

@@ -1,8 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
-import { Bus } from '#desktop/services/linux/bus.ts';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
 
 /* The files of a session beside its conversation. Each test goes on where the one before has ended. */
@@ -102,23 +101,14 @@ test('a sound can be played from anywhere in it', async () => {
 });
 
 test('a click on the notice of a turn that ended elsewhere opens its session', async () => {
-  const { workbench, surroundings, project } = desk;
-  const { notices, environment } = surroundings;
+  const { workbench, project } = desk;
   await workbench.send('run: until [ -e go ]; do sleep 0.1; done; touch went', 'say: It has ended.');
   await workbench.question.getByRole('button', { name: 'Allow once' }).click();
   await workbench.startNewChat();
   writeFileSync(join(project, 'go'), '');
-  const noticeId = () => notices.findIndex((notice) => notice.endsWith('It has ended.')) + 1;
-  await expect.poll(noticeId, patiently).toBeGreaterThan(0);
   const unread = desk.page.getByRole('button', { name: /, unread$/i });
   await unread.waitFor();
-
-  const bus = new Bus(environment.DBUS_SESSION_BUS_ADDRESS);
-  onTestFinished(() => bus.close());
-  const emit = await bus.serve('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', {
-    signals: { ActionInvoked: 'us' },
-  });
-  emit('ActionInvoked', noticeId(), 'default');
+  await desk.clickNotice('It has ended.');
   await workbench.waitForAnswer('It has ended.');
   await unread.waitFor({ state: 'detached' });
 });
