@@ -31,40 +31,18 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const { chat, host, open } = openChat(desktop);
   const { account } = chat;
 
-  const skills = startSkills({
-    desktop,
-    currentAccountContext: account.context,
-    invalidateDiscovery: () => sessions.commands.invalidate(),
-  });
-  account.onEnd(skills.clearContext);
-  chat.serve(skills.operations);
+  const skills = startSkills(chat, { invalidateDiscovery: () => sessions.commands.invalidate() });
   const { registry: resources, ofPage, ofSessions } = await startResources(chat, skills.serveIcon);
   const subscription = startSubscription(desktop.onlineService, account);
-  const plugins = await startLocalPlugins({
-    desktop,
-    surface: chat.surface,
-    currentAccountContext: account.context,
-    refreshRuntime: (refresh) => connectors.refreshRuntime(refresh),
-  });
-  account.onEnd(() => plugins.clearAccountScope());
-  const connectors: Connectors = await startConnectors({
-    desktop,
-    surface: chat.surface,
-    currentAccountContext: account.context,
+  const getPluginContributions = await startLocalPlugins(chat, (options) => connectors.refreshRuntime(options));
+  const connectors: Connectors = await startConnectors(chat, {
     credentials: subscription,
-    getPluginContributions: (accountId) => plugins.getContributions(accountId),
+    getPluginContributions,
     materialize: ofPage.materialize,
     wrapperScript: join(PROGRAMS, 'mcp-stdio-wrapper/main.ts'),
     agents: () => sessions.execution.configuration,
   });
-  account.onEnd(() => connectors.clearAccountScope());
-  desktop.exit.onExit(() => connectors.close());
-  const bringServersToAgents = (): void =>
-    void connectors
-      .refreshRuntime()
-      .catch((failure: unknown) => console.error('[Connectors] The agents keep their servers', failure));
-  account.onSignIn(bringServersToAgents);
-  const resolveMcpToolDisplayName = (name: string) => connectors.displayNames.resolve(name);
+  const { resolve: resolveMcpToolDisplayName, resolveServer: resolveMcpServerDisplayName } = connectors.displayNames;
 
   const draftDirectories = createDraftDirectories(chat);
   const isImplicitWorkingDirectory = draftDirectories.isImplicitWorkingDirectory.bind(draftDirectories);
@@ -94,7 +72,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     }),
     resolvers: { resolveResource: ofPage.resolveResource, resolveMcpToolDisplayName },
     createInlineMediaResolver: ofPage.createInlineMediaResolver,
-    resolveMcpServerDisplayName: (name) => connectors.displayNames.resolveServer(name),
+    resolveMcpServerDisplayName,
     claudeSessions: history.claudeSessions,
     loadClaudeSkillDisplayNames: skills.displayNames.load,
     programs: PROGRAMS,
@@ -116,7 +94,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const notifications = startNotifications(chat, { sessionIndex: index, execution, history: history.history });
   const credentialChanges = startCredentialChanges(account, {
     subscription,
-    onRenewed: bringServersToAgents,
+    onRenewed: connectors.refreshLater,
     markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
   });
 

@@ -10,14 +10,17 @@ import { channelOf, type ResultOf } from '#shared-types/catalogue.ts';
 import type { ConnectorSnapshot } from '#shared-types/connectors.ts';
 import type { connectorChannels } from '#shared-types/extension-channels.ts';
 import { decodeAnswer, decodeMessage, encodeMessage } from '#shared-types/wire.ts';
+import { ApplicationExit } from '../../exit/index.ts';
 import { SecretBox } from '../../kit/secret-box.ts';
 import { PageChannels, pushToPage } from '../../page-channels.ts';
+import { AccountScope } from '../authentication/index.ts';
+import type { Chat } from '../contract/chat.ts';
 import { SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { McpRuntimeConfiguration } from '../contract/native-runtime.ts';
 import { LocalCliChatHost } from '../LocalCliChatHost.ts';
 import { ConnectorRepository } from './connector-repository.ts';
-import { type Connectors, type LocalPluginContribution, startConnectors } from './index.ts';
+import { type LocalPluginContribution, startConnectors } from './index.ts';
 
 type Channels = typeof connectorChannels;
 
@@ -114,30 +117,34 @@ async function start() {
   host.registerRequestHandlers({
     operations: {},
     onAuthenticationAuthorized: () => {},
-    clearPendingForWindow: () => {},
-    stopAll: () => connectors.clearAccountScope(),
+    clearPendingForWindow: (closed) => account.end(closed),
+    stopAll: () => {},
   });
-  const currentAccountContext = () => host.currentAccountContext();
+  const account = new AccountScope(() => host.currentAccountContext());
+  const exit = new ApplicationExit();
   const claude = join(folder, 'claude');
-  const connectors: Connectors = await startConnectors({
+  const chat = {
     desktop: {
-      mainWindow: mainWindow as never,
+      mainWindow,
       secrets: new SecretBox(desktop.secrets),
-      folders: { home: folder, userData: folder } as never,
-      onlineService: { apiBase: 'https://service.example/api/app', fetch: service.fetch as typeof fetch } as never,
+      folders: { home: folder, userData: folder },
+      onlineService: { apiBase: 'https://service.example/api/app', fetch: service.fetch },
       provisioning: {
         registry: { getLaunchTarget: () => ({ ok: true, executablePath: claude, registrationId: '1' }) },
         runtime: { binDirectory: '/runtime' },
-      } as never,
+      },
       diagnostics,
+      exit,
     },
     surface: host.surface,
-    currentAccountContext,
+    account,
+  } as unknown as Chat;
+  const connectors = await startConnectors(chat, {
     credentials: {
       async withCredential(use) {
         const { apiKey } = subscription;
         if (!apiKey) throw new SubscriptionRequiredError();
-        return use({ apiKey } as never, currentAccountContext()!.accountId);
+        return use({ apiKey } as never, account.requiredId());
       },
     },
     getPluginContributions: async () => plugins,
@@ -146,7 +153,7 @@ async function start() {
     agents: () => agents,
   });
   onTestFinished(async () => {
-    await connectors.close();
+    await exit.request();
     await rm(folder, { recursive: true, force: true });
   });
 

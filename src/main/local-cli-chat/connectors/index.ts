@@ -1,11 +1,11 @@
 /** The MCP servers that the agents get: those of the online service, of the user and of installed plugins. */
-import type { Desktop } from '../../desktop.ts';
+import type { Chat } from '../contract/chat.ts';
 import type { SubscriptionCredentialSource } from '../credential-resolution/index.ts';
 import { CliOwnedConnectorDiscovery } from './cli-owned-connectors.ts';
-import { ConnectorApiClient, type ConnectorApiClientOptions } from './connector-api-client.ts';
+import { ConnectorApiClient } from './connector-api-client.ts';
 import type { ConnectorConnectionTester } from './connector-connection-tester.ts';
 import { ConnectorCoordinator, type ConnectorCoordinatorOptions } from './connector-coordinator.ts';
-import { type ConnectorHostOptions, serveConnectors } from './connector-host.ts';
+import { serveConnectors } from './connector-host.ts';
 import { ConnectorRepository } from './connector-repository.ts';
 import { type AgentServers, ConnectorRuntimeReconciler } from './connector-runtime-reconciler.ts';
 import { McpArtifactProxy, type McpArtifactProxyOptions } from './mcp-artifact-proxy.ts';
@@ -18,15 +18,7 @@ import { createUpstreamFetch } from './upstream-fetch.ts';
 export type { LocalPluginContribution } from './runtime-servers.ts';
 
 export interface ConnectorsOptions
-  extends
-    Pick<ConnectorHostOptions, 'surface'>,
-    Pick<ConnectorApiClientOptions, 'currentAccountContext'>,
-    Pick<ConnectorCoordinatorOptions, 'getPluginContributions'>,
-    Pick<McpArtifactProxyOptions, 'materialize'> {
-  readonly desktop: Pick<
-    Desktop,
-    'mainWindow' | 'secrets' | 'folders' | 'onlineService' | 'provisioning' | 'diagnostics'
-  >;
+  extends Pick<ConnectorCoordinatorOptions, 'getPluginContributions'>, Pick<McpArtifactProxyOptions, 'materialize'> {
   readonly credentials: SubscriptionCredentialSource;
   /** The script that starts MCP servers which are programs. */
   readonly wrapperScript: string;
@@ -42,17 +34,20 @@ export interface Connectors {
    * subscription. Answers when every next message goes out with it, with `waitForApplied` when no agent works without.
    */
   refreshRuntime(options?: { waitForApplied?: boolean }): Promise<number | undefined>;
-  /** To be called when a sign-in has ended, once its sessions are being stopped. */
-  clearAccountScope(): void;
-  close(): Promise<void>;
+  /** The same for whoever waits for nothing. */
+  refreshLater(): void;
 }
 
 const APPLIED_MS = 60_000;
 
 /** Opens the connectors to the pages, and the way of the agents to the servers behind them. */
-export async function startConnectors(options: ConnectorsOptions): Promise<Connectors> {
-  const { desktop, surface, currentAccountContext, credentials, getPluginContributions, wrapperScript } = options;
-  const { mainWindow, secrets, folders, onlineService, provisioning, diagnostics } = desktop;
+export async function startConnectors(
+  { desktop, account, surface }: Chat,
+  options: ConnectorsOptions,
+): Promise<Connectors> {
+  const { credentials, getPluginContributions, wrapperScript } = options;
+  const { mainWindow, secrets, folders, onlineService, provisioning, diagnostics, exit } = desktop;
+  const { context: currentAccountContext } = account;
   const { registry, runtime } = provisioning;
 
   const displayNames = new McpToolDisplayNames();
@@ -65,6 +60,7 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
     starts,
   });
   await proxy.start();
+  exit.onExit(() => proxy.close());
 
   const atHome = (server: StdioServer): StdioServer => {
     return { ...server, env: customMcpEnvironment({ runtimeFolder: runtime.binDirectory, customEnv: server.env }) };
@@ -99,21 +95,22 @@ export async function startConnectors(options: ConnectorsOptions): Promise<Conne
   });
   serveConnectors({ surface, mainWindow, coordinator });
 
-  return {
-    displayNames,
-    async refreshRuntime({ waitForApplied = false } = {}) {
-      const caller = currentAccountContext();
-      if (!caller) return undefined;
-      const { authEpoch } = caller;
-      const revision = await coordinator.refreshRuntime(caller);
-      if (!waitForApplied || revision === undefined) return revision;
-      await options.agents().waitForMcpRuntimeConfiguration({ revision, authEpoch, timeoutMs: APPLIED_MS });
-      return revision;
-    },
-    clearAccountScope() {
-      serviceKey.clear();
-      reconciler.clearAccountScope();
-    },
-    close: () => proxy.close(),
+  const refreshRuntime: Connectors['refreshRuntime'] = async ({ waitForApplied = false } = {}) => {
+    const caller = currentAccountContext();
+    if (!caller) return undefined;
+    const { authEpoch } = caller;
+    const revision = await coordinator.refreshRuntime(caller);
+    if (!waitForApplied || revision === undefined) return revision;
+    await options.agents().waitForMcpRuntimeConfiguration({ revision, authEpoch, timeoutMs: APPLIED_MS });
+    return revision;
   };
+  const refreshLater = (): void => {
+    refreshRuntime().catch((failure: unknown) => console.error('[Connectors] The agents keep their servers', failure));
+  };
+  account.onSignIn(refreshLater);
+  account.onEnd(() => {
+    serviceKey.clear();
+    reconciler.clearAccountScope();
+  });
+  return { displayNames, refreshRuntime, refreshLater };
 }

@@ -1,37 +1,28 @@
 /** Programs of the service's catalog that run on this computer and serve the agents as MCP servers. */
-import type { Desktop } from '../../desktop.ts';
-import type { Connectors, LocalPluginContribution } from '../connectors/index.ts';
+import type { Connectors, ConnectorsOptions } from '../connectors/index.ts';
+import type { Chat } from '../contract/chat.ts';
 import { PluginContributions } from './contributions.ts';
 import { PluginCoordinator } from './coordinator.ts';
 import { createEnablementStore } from './enablement.ts';
 import { LocalPluginInstallRepository } from './local-plugin-install-repository.ts';
 import { PackageFetcher } from './package-fetcher.ts';
-import { PluginCatalogClient, type PluginCatalogClientOptions } from './plugin-catalog-client.ts';
-import { type LocalPluginHostOptions, serveLocalPlugins } from './plugin-host.ts';
+import { PluginCatalogClient } from './plugin-catalog-client.ts';
+import { serveLocalPlugins } from './plugin-host.ts';
 
-export interface LocalPluginsOptions
-  extends Pick<LocalPluginHostOptions, 'surface'>, Pick<PluginCatalogClientOptions, 'currentAccountContext'> {
-  readonly desktop: Pick<Desktop, 'mainWindow' | 'folders' | 'onlineService' | 'diagnostics'>;
-  /** Brings a changed set of plugins to the agents. */
-  readonly refreshRuntime: Connectors['refreshRuntime'];
-}
-
-export interface LocalPlugins {
-  /** The MCP servers of what the account has installed and switched on. */
-  getContributions(accountId: string): Promise<readonly LocalPluginContribution[]>;
-  /** To be called when a sign-in has ended. */
-  clearAccountScope(): void;
-}
-
-/** Opens the local plugins to the pages. */
-export async function startLocalPlugins(options: LocalPluginsOptions): Promise<LocalPlugins> {
-  const { desktop, surface, currentAccountContext, refreshRuntime } = options;
+/**
+ * Opens the local plugins to the pages. A changed set of them goes to the agents by `refreshRuntime`, which asks the answered
+ * function for the MCP servers of what the account has installed and switched on.
+ */
+export async function startLocalPlugins(
+  { desktop, account, surface }: Chat,
+  refreshRuntime: Connectors['refreshRuntime'],
+): Promise<ConnectorsOptions['getPluginContributions']> {
   const { mainWindow, folders, onlineService, diagnostics } = desktop;
 
   const installs = new LocalPluginInstallRepository(folders.product);
   await installs.recover();
   const enablement = createEnablementStore(folders.userData);
-  const catalog = new PluginCatalogClient({ ...onlineService, currentAccountContext });
+  const catalog = new PluginCatalogClient({ ...onlineService, currentAccountContext: account.context });
   const contributions = new PluginContributions({ installs, enablement, catalog });
   const coordinator = new PluginCoordinator({
     catalog,
@@ -43,23 +34,21 @@ export async function startLocalPlugins(options: LocalPluginsOptions): Promise<L
     diagnostics,
   });
   serveLocalPlugins({ surface, mainWindow, coordinator });
+  account.onEnd(() => {
+    catalog.clear();
+    enablement.clearCache();
+  });
 
   /** The service may have withdrawn a plugin since the last start. */
   const checkOffers = async (accountId: string): Promise<void> => {
-    const caller = currentAccountContext();
+    const caller = account.context();
     if (caller?.accountId !== accountId || catalog.offersOf(accountId)) return;
     await catalog.getCatalog(caller);
     await refreshRuntime();
   };
-  return {
-    async getContributions(accountId) {
-      const served = await contributions.of(accountId);
-      if (served.length > 0) void checkOffers(accountId).catch(() => {});
-      return served;
-    },
-    clearAccountScope() {
-      catalog.clear();
-      enablement.clearCache();
-    },
+  return async (accountId) => {
+    const served = await contributions.of(accountId);
+    if (served.length > 0) void checkOffers(accountId).catch(() => {});
+    return served;
   };
 }

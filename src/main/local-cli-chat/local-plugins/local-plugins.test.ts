@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { pluginPackage } from '#dev/online-service/records/packages.ts';
 import { type LocalPluginState, localPluginStateCodec } from '#shared-types/local-plugins.ts';
+import type { Chat } from '../contract/chat.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
 import { createEnablementStore } from './enablement.ts';
@@ -68,26 +69,28 @@ async function start() {
   const agents: { served: string[]; drop: (() => Promise<void>) | undefined } = { served: [], drop: undefined };
   let operations!: Record<Name, (...values: unknown[]) => Promise<{ ok: boolean; data: never; error: never }>>;
   const handOver = new CoalescingRunner(async () => {
-    agents.served = (await plugins.getContributions('ada')).map(({ displayName }) => displayName);
+    agents.served = (await getContributions('ada')).map(({ displayName }) => displayName);
   });
+  const chat = {
+    desktop: {
+      mainWindow: { push: (_: string, state: LocalPluginState) => pushed.push(state) > 0 },
+      folders: { product: join(folder, 'product'), userData: folder },
+      onlineService: { apiBase: REST, fetch: service.fetch },
+      diagnostics: { ...noopLocalCliDiagnostics, emit: (record: object) => void events.push(JSON.stringify(record)) },
+    },
+    surface: { serve: (_family: string, _entries: object, served: never) => void (operations = served) },
+    account: {
+      context: () => (signOut.signal.aborted ? undefined : { ...caller, accessToken: 'token', expiresAtMs: Infinity }),
+      onEnd() {},
+    },
+  } as unknown as Chat;
   const open = () =>
-    startLocalPlugins({
-      desktop: {
-        mainWindow: { push: (_: string, state: LocalPluginState) => pushed.push(state) > 0 } as never,
-        folders: { product: join(folder, 'product'), userData: folder } as never,
-        onlineService: { apiBase: REST, fetch: service.fetch as unknown as typeof fetch } as never,
-        diagnostics: { ...noopLocalCliDiagnostics, emit: (record) => void events.push(JSON.stringify(record)) },
-      },
-      surface: { serve: (_family, _entries, served) => void (operations = served as never) },
-      currentAccountContext: () =>
-        signOut.signal.aborted ? undefined : { ...caller, accessToken: 'token', expiresAtMs: Infinity },
-      async refreshRuntime({ waitForApplied = false } = {}) {
-        await handOver.request();
-        if (waitForApplied) await agents.drop?.();
-        return signOut.signal.aborted ? undefined : 1;
-      },
+    startLocalPlugins(chat, async ({ waitForApplied = false } = {}) => {
+      await handOver.request();
+      if (waitForApplied) await agents.drop?.();
+      return signOut.signal.aborted ? undefined : 1;
     });
-  let plugins = await open();
+  let getContributions = await open();
 
   let count = 0;
   const ask = async (name: Name, pluginId = 'words', more = {}): Promise<LocalPluginState> => {
@@ -116,8 +119,8 @@ async function start() {
     events,
     root,
     installedVersion,
-    contributions: () => plugins.getContributions('ada'),
-    restart: async () => void (plugins = await open()),
+    contributions: () => getContributions('ada'),
+    restart: async () => void (getContributions = await open()),
     enablementPath: createEnablementStore(folder).pathFor('ada'),
   };
 }

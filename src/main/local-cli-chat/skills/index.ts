@@ -3,46 +3,38 @@ import { tmpdir } from 'node:os';
 import type { PageRequest, PageResponse } from '#desktop/index.ts';
 import { hostLocale, message } from '#app-shared/messages/messages.ts';
 import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
-import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import type { SkillErrorCode } from '#shared-types/skills.ts';
-import type { Desktop } from '../../desktop.ts';
-import type { CredentialContext } from '../authentication/index.ts';
-import type { GuardedOperations } from '../ipc/guarded-surface.ts';
+import type { Chat } from '../contract/chat.ts';
 import { RecommendedSkillApiClient } from './recommended-skill-client.ts';
 import { ClaudeSkillDisplayNames } from './skill-display-names.ts';
 import { toSkillError } from './skill-error.ts';
-import type { SkillContext } from './skill-icons.ts';
 import { LocalSkillManagementService, type SkillManagementOptions } from './skill-service.ts';
 
-export interface SkillsOptions extends Pick<SkillManagementOptions, 'invalidateDiscovery'> {
-  readonly desktop: Pick<Desktop, 'folders' | 'onlineService' | 'services'>;
-  currentAccountContext(): CredentialContext | undefined;
-}
-
 export interface Skills {
-  readonly operations: GuardedOperations<LocalCliChatChannels>;
   /** For skills whose names in Claude Code nobody chose. */
   readonly displayNames: ClaudeSkillDisplayNames;
   /** Nothing for what is no icon. */
   serveIcon(request: PageRequest): Promise<PageResponse | undefined>;
-  /** To be called when a sign-in has ended. */
-  clearContext(closed: Pick<SkillContext, 'windowId'>): Promise<void>;
 }
 
-export function startSkills({ desktop, currentAccountContext, invalidateDiscovery }: SkillsOptions): Skills {
+export function startSkills(
+  { desktop, account, serve }: Chat,
+  { invalidateDiscovery }: Pick<SkillManagementOptions, 'invalidateDiscovery'>,
+): Skills {
   const { folders, onlineService, services } = desktop;
   const service = new LocalSkillManagementService({
     homeDirectory: folders.home,
     codexHomeDirectory: folders.codexHome,
     userDataDirectory: folders.userData,
     temporaryDirectory: tmpdir(),
-    recommended: new RecommendedSkillApiClient({ ...onlineService, currentAccountContext }),
+    recommended: new RecommendedSkillApiClient({ ...onlineService, currentAccountContext: account.context }),
     isContextAuthorized({ windowId, authEpoch }) {
-      const signedIn = currentAccountContext();
+      const signedIn = account.context();
       return signedIn?.windowId === windowId && signedIn.authEpoch === authEpoch;
     },
     invalidateDiscovery,
   });
+  account.onEnd((closed) => service.clearContext(closed));
   const title = () => message(hostLocale(services.locale), 'localCliSkills.import.title');
   const selectFolders = () => services.dialogs.open({ title: title(), select: 'folder', multiple: true });
   const selectArchive = () =>
@@ -52,31 +44,30 @@ export function startSkills({ desktop, currentAccountContext, invalidateDiscover
       filters: [{ name: 'Skill archives', extensions: ['zip'] }],
     });
 
+  serve({
+    listSkills: (wanted, request) => answer(() => service.listSkills(request, wanted)),
+    inspectFolderImport: ({ replacement }, request) =>
+      answer(async () => {
+        const paths = await selectFolders();
+        return paths.length > 0 ? service.inspectFolders(request, paths, { replacement }) : undefined;
+      }),
+    inspectArchiveImport: ({ replacement, archivePath }, request) =>
+      answer(async () => {
+        const [path] = archivePath === undefined ? await selectArchive() : [archivePath];
+        return path === undefined ? undefined : service.inspectFile(request, path, { replacement });
+      }),
+    inspectGitHubImport: ({ replacement, repositoryUrl }, request) =>
+      answer(() => service.inspectRepository(request, repositoryUrl, { replacement })),
+    inspectRecommendedImport: ({ replacement, ...skill }, request) =>
+      answer(() => service.inspectRecommended(request, skill, { replacement }), 'recommended_skill_download_failed'),
+    commitSkillImport: (commit, request) => answer(() => service.commitSkillImport(request, commit)),
+    cancelSkillImport: ({ importSessionId }, request) =>
+      answer(() => service.cancelSkillImport(request, importSessionId), 'skill_import_session_invalid'),
+    removeSkill: (removal, request) => answer(() => service.removeSkill(request, removal)),
+  });
   return {
-    operations: {
-      listSkills: (wanted, request) => answer(() => service.listSkills(request, wanted)),
-      inspectFolderImport: ({ replacement }, request) =>
-        answer(async () => {
-          const paths = await selectFolders();
-          return paths.length > 0 ? service.inspectFolders(request, paths, { replacement }) : undefined;
-        }),
-      inspectArchiveImport: ({ replacement, archivePath }, request) =>
-        answer(async () => {
-          const [path] = archivePath === undefined ? await selectArchive() : [archivePath];
-          return path === undefined ? undefined : service.inspectFile(request, path, { replacement });
-        }),
-      inspectGitHubImport: ({ replacement, repositoryUrl }, request) =>
-        answer(() => service.inspectRepository(request, repositoryUrl, { replacement })),
-      inspectRecommendedImport: ({ replacement, ...skill }, request) =>
-        answer(() => service.inspectRecommended(request, skill, { replacement }), 'recommended_skill_download_failed'),
-      commitSkillImport: (commit, request) => answer(() => service.commitSkillImport(request, commit)),
-      cancelSkillImport: ({ importSessionId }, request) =>
-        answer(() => service.cancelSkillImport(request, importSessionId), 'skill_import_session_invalid'),
-      removeSkill: (removal, request) => answer(() => service.removeSkill(request, removal)),
-    },
     displayNames: new ClaudeSkillDisplayNames(folders.home),
     serveIcon: (request) => service.icons.handle(request),
-    clearContext: (closed) => service.clearContext(closed),
   };
 }
 

@@ -12,7 +12,8 @@ import type { ArgumentsOf, ResultOf } from '#shared-types/catalogue.ts';
 import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 import { type LocalCliChatChannels, localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import type { SkillImportSession, SkillReplacementTarget } from '#shared-types/skills.ts';
-import type { Desktop } from '../../desktop.ts';
+import type { RendererAuthorization } from '../authentication/index.ts';
+import type { Chat } from '../contract/chat.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
 import { parseGitHubSkillSource } from './github-skill-source.ts';
 import { SkillImportSessionStore } from './import-sessions.ts';
@@ -58,11 +59,14 @@ async function start() {
   const invalidateDiscovery = vi.fn<() => void>();
   const onlineService = { origin: service.origin, apiBase: `${service.origin}/api/app`, fetch };
   const folders = { home, userData: join(home, 'data'), codexHome: join(home, '.codex') };
-  const skills = startSkills({
-    desktop: { services, onlineService, folders } as unknown as Desktop,
-    currentAccountContext: () => signedIn as never,
-    invalidateDiscovery,
-  });
+  let served!: Record<Name, (...values: unknown[]) => Promise<unknown>>;
+  let endSignIn!: (closed: Pick<RendererAuthorization, 'windowId'>) => Promise<void>;
+  const chat = {
+    desktop: { services, onlineService, folders },
+    account: { context: () => signedIn, onEnd: (step: typeof endSignIn) => void (endSignIn = step) },
+    serve: (operations: typeof served) => void (served = operations),
+  } as unknown as Chat;
+  const skills = startSkills(chat, { invalidateDiscovery });
   const signOut = new AbortController();
 
   /** What the page gets, or the code of the failure. */
@@ -74,8 +78,7 @@ async function start() {
     const { signal } = signOut;
     const lease = { authEpoch, signal, assertCurrent: () => !signal.aborted, extend: () => undefined, release() {} };
     const request: OperationRequest = { accountId: 'ann', windowId, authEpoch, lease };
-    const work = skills.operations[name] as unknown as (...values: unknown[]) => Promise<unknown>;
-    const answer = await work(localCliChatChannels[name].input.parse(input), request);
+    const answer = await served[name](localCliChatChannels[name].input.parse(input), request);
     return (localCliChatChannels[name].result.parse(answer) as unknown as { data: never }).data;
   }
   let operations = 0;
@@ -96,7 +99,19 @@ async function start() {
     const { items, inventoryRevision } = await ask('listSkills', { reload: true });
     return { skillId: items.find((item) => item.name === name)!.skillId, inventoryRevision };
   };
-  return { ask, commit, inspectFolder, targetOf, skills, service, services, signedIn, signOut, invalidateDiscovery };
+  return {
+    ask,
+    commit,
+    inspectFolder,
+    targetOf,
+    skills,
+    service,
+    services,
+    signedIn,
+    signOut,
+    endSignIn,
+    invalidateDiscovery,
+  };
 }
 
 const failing = async (work: Promise<unknown>): Promise<string> =>
@@ -313,7 +328,7 @@ describe('what is there already', () => {
 });
 
 test('during a change a listing is refused, and an import waits', async () => {
-  const { ask, commit, inspectFolder, skills, signOut } = await start();
+  const { ask, commit, inspectFolder, signOut, endSignIn } = await start();
   const folder = await write('own/pdf/SKILL.md', skill('pdf'));
   const review = await inspectFolder(folder);
   const installing = commit(review, false, 'once');
@@ -324,7 +339,7 @@ test('during a change a listing is refused, and an import waits', async () => {
   expect(await installing).toEqual(await commit(review, false, 'once'));
 
   signOut.abort();
-  await skills.clearContext({ windowId: 1 });
+  await endSignIn({ windowId: 1 });
   expect(await failing(inspectFolder(folder))).toBe('authentication_required');
   expect(await failing(commit(await other))).toBe('skill_import_session_invalid');
   expect([await installed(), await readdir(temporary)]).toEqual([['.claude/skills/pdf/SKILL.md'], []]);
