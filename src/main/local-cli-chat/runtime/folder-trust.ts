@@ -1,8 +1,10 @@
-import { readdir, readFile, realpath } from 'node:fs/promises';
-import { dirname, isAbsolute, join, relative } from 'node:path';
+import { existsSync } from 'node:fs';
+import { readFile, realpath } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isObject, isTextList, jsonIn, objectIn } from '../../kit/json.ts';
+import { localPathRules } from '../../kit/safe-files.ts';
 
 export interface FolderTrustOptions {
   readonly home: string;
@@ -15,8 +17,8 @@ export interface FolderTrustOptions {
 }
 
 /** All of them can name programs that run without a further question. */
-const BEARERS = new Set(['agents', 'commands', 'skills']);
-const SETTINGS = ['settings.json', 'settings.local.json'];
+const BEARERS = ['.mcp.json', '.claude/agents', '.claude/commands', '.claude/skills'];
+const SETTINGS = ['.claude/settings.json', '.claude/settings.local.json'];
 /** Claude Code writes them itself when a user allows something for good, and passes over those of a strange folder. */
 const HARMLESS_SETTINGS = new Set(['$schema', 'permissions']);
 
@@ -39,7 +41,9 @@ export class FolderTrust {
     if (isOwnFolder(workingDirectory) || !(await bringsPrograms(folder, home))) return true;
     const trusted = [...(await this.#remembered()), ...(await trustedByClaude(home))];
     // Whoever has once worked in his home has not thereby trusted all that he will ever put there.
-    const counts = (one: string): boolean => one === folder || (isWithin(one, folder) && !isWithin(one, home));
+    const { contains, key } = localPathRules;
+    const counts = (one: string): boolean =>
+      key(one) === key(folder) || (contains(one, folder) && !contains(one, home));
     return trusted.some(counts) || this.#questions.run(folder, () => this.#ask(folder));
   }
 
@@ -59,20 +63,15 @@ export class FolderTrust {
   }
 }
 
-const isWithin = (folder: string, path: string): boolean => {
-  const way = relative(folder, path);
-  return !way.startsWith('..') && !isAbsolute(way);
-};
-
-/** Claude Code looks into the folders above too; the user's own settings lie in his home. */
+/**
+ * Claude Code looks into the folders above too; the user's own settings lie in his home. Only the file system knows which
+ * other spellings of a name lead to the same file.
+ */
 async function bringsPrograms(folder: string, home: string): Promise<boolean> {
   if (folder === home) return false;
-  const namesIn = (place: string): Promise<string[]> => readdir(place).catch(() => []);
-  const configuration = join(folder, '.claude');
-  const [files, configured] = await Promise.all([namesIn(folder), namesIn(configuration)]);
-  if (files.includes('.mcp.json') || configured.some((name) => BEARERS.has(name))) return true;
-  const settings = SETTINGS.filter((name) => configured.includes(name)).map((name) => join(configuration, name));
-  if ((await Promise.all(settings.map(isHarmless))).includes(false)) return true;
+  const found = (names: readonly string[]): string[] => names.map((name) => join(folder, name)).filter(existsSync);
+  if (found(BEARERS).length > 0) return true;
+  if ((await Promise.all(found(SETTINGS).map(isHarmless))).includes(false)) return true;
   const above = dirname(folder);
   return above !== folder && bringsPrograms(above, home);
 }
