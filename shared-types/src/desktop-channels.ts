@@ -259,7 +259,6 @@ export const secureStorageChannels = {
   decrypt: request(text, unchecked<records.SecretTextResult>(), { toStranger: { status: 'unavailable' } }),
 } satisfies Family;
 
-/** What the user has typed and neither sent nor saved, as one text for each account; the empty text removes it. */
 /** Folders that bring programs of their own. Only the user at this computer can say whether they may run. */
 export const folderTrustChannels = {
   answer: notice(defineCodec(record({ folder: textValue(), isTrusted: booleanValue() })), nothing, {
@@ -268,6 +267,7 @@ export const folderTrustChannels = {
   asked: stream<string>(),
 } satisfies Family;
 
+/** What the user has typed and neither sent nor saved, as one text for each account; the empty text removes it. */
 export const keptTextChannels = {
   read: request(text, unchecked<string | null>(), { toStranger: null }),
   write: request(defineCodec(record({ accountId: textValue(), text: textValue(BRIDGE_DETAIL_MAXIMUM) })), nothing, {

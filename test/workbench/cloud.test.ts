@@ -32,7 +32,6 @@ beforeAll(async () => {
   ann = desk.workbench;
   bob = new Workbench(guest.page, surroundings);
   await Promise.all([openConversations(ann, 'ann@our.team'), openConversations(bob, 'bob@our.team')]);
-  // Both get their agents first.
 }, 240_000);
 beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
 afterAll(async () => {

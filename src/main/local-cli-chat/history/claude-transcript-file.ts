@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs';
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isObject, type JsonObject } from '../../kit/json.ts';
+import { isObject, jsonIn, type JsonObject } from '../../kit/json.ts';
 import { readLines } from '../../kit/lines.ts';
 
 /** Without the lines that are damaged; nothing when the session has no file yet. */
@@ -12,18 +12,15 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
   if (!path) return undefined;
   const records: JsonObject[] = [];
   const stream = createReadStream(path, { highWaterMark: 1024 * 1024 });
+  const onLine = (line: string): void => {
+    const record = jsonIn(line);
+    if (isObject(record)) records.push(record);
+  };
   await new Promise<void>((resolve, reject) => {
     stream.on('error', reject);
-    readLines(stream, { onLine: (line) => take(line, records), maximumBytes: Infinity, onEnd: resolve });
+    readLines(stream, { onLine, maximumBytes: Infinity, onEnd: resolve });
   });
   return records;
-}
-
-function take(line: string, records: JsonObject[]): void {
-  try {
-    const record: unknown = JSON.parse(line);
-    if (isObject(record)) records.push(record);
-  } catch {}
 }
 
 /** A session stays where it began, also when it has moved on to another folder. Of copies the newest counts. */

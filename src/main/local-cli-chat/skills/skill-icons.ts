@@ -1,6 +1,6 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { lstat, readFile } from 'node:fs/promises';
-import { extname, isAbsolute, join, resolve } from 'node:path';
+import { isAbsolute, join, resolve } from 'node:path';
 import type { PageRequest, PageResponse } from '#desktop/index.ts';
 import type { SkillIcon } from '#shared-types/skills.ts';
 import { sha256Hex } from '../../kit/hash.ts';
@@ -8,6 +8,7 @@ import { isText, objectIn } from '../../kit/json.ts';
 import { realPathWithin } from '../../kit/safe-files.ts';
 import { RESOURCE_SCHEME } from '../../page-server.ts';
 import type { RendererAuthorization } from '../authentication/index.ts';
+import { mimeTypeOfPath } from '../resources/resource-names.ts';
 import { decoded, parseYamlObject, readSmallFile } from './skill-manifest.ts';
 
 /** A page under one sign-in. */
@@ -24,16 +25,6 @@ export interface SkillIconFile {
 const MOST_ICON_BYTES = 2 * 1024 * 1024;
 const MOST_SETTINGS_BYTES = 256 * 1024;
 
-const TYPES: Readonly<Record<string, string>> = {
-  '.avif': 'image/avif',
-  '.bmp': 'image/bmp',
-  '.gif': 'image/gif',
-  '.jpeg': 'image/jpeg',
-  '.jpg': 'image/jpeg',
-  '.png': 'image/png',
-  '.webp': 'image/webp',
-};
-
 /** The icon that a skill's "agents/openai.yaml" names. Nothing when anything about it is odd. */
 export async function readSkillIcon(directory: string): Promise<SkillIconFile | undefined> {
   try {
@@ -47,8 +38,8 @@ export async function readSkillIcon(directory: string): Promise<SkillIconFile | 
     const path = resolve(directory, named);
     if (!(await realPathWithin(directory, path))) return undefined;
     const content = await readSmallFile(path, MOST_ICON_BYTES);
-    const mimeType = TYPES[extname(path).toLowerCase()];
-    if (!mimeType || mimeType !== sniffImageMimeType(content)) return undefined;
+    const mimeType = mimeTypeOfPath(path);
+    if (mimeType !== sniffImageMimeType(content)) return undefined;
     return { path, mimeType, sizeBytes: content.length, identity: await identityOf(path) };
   } catch {
     return undefined;
@@ -60,7 +51,7 @@ async function identityOf(path: string): Promise<string> {
   return sha256Hex(`${dev}:${ino}:${size}:${mtimeMs}`);
 }
 
-export function sniffImageMimeType(content: Uint8Array): string | undefined {
+function sniffImageMimeType(content: Uint8Array): string | undefined {
   const beginning = Buffer.from(content.subarray(0, 12)).toString('latin1');
   return SIGNATURES.find(([pattern]) => pattern.test(beginning))?.[1];
 }
