@@ -1,5 +1,4 @@
 import { addMember, openChannel } from './channel-routes.ts';
-import type { Hubs } from './hubs.ts';
 import { type Account, createAccount } from './records/account.ts';
 import { stableId } from './records/ids.ts';
 import {
@@ -9,6 +8,7 @@ import {
   personAsMember,
   type Workspace,
 } from './records/workspace.ts';
+import type { Teller } from './telling.ts';
 
 /** Where everybody has an address: who shares one does not share a workspace. */
 const PUBLIC_DOMAINS = new Set(
@@ -19,12 +19,12 @@ const PUBLIC_DOMAINS = new Set(
 
 /** Everybody who has ever come, and who works with whom. */
 export class People {
-  readonly #hubs: Pick<Hubs, 'push'>;
+  readonly #hubs: Teller;
   readonly #shareDomains: boolean;
   readonly #accounts = new Map<string, Account>();
   readonly #workspaces = new Map<string, Workspace>();
 
-  constructor(hubs: Pick<Hubs, 'push'>, { shareDomains }: { shareDomains: boolean }) {
+  constructor(hubs: Teller, { shareDomains }: { shareDomains: boolean }) {
     this.#hubs = hubs;
     this.#shareDomains = shareDomains;
   }

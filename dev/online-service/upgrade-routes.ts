@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { Account, UpgradeOrder } from './records/account.ts';
 import { hoursFromNow } from './records/ids.ts';
-import { planOf, type SubscriptionPlan } from './records/plans.ts';
+import { cents, planOf, type SubscriptionPlan } from './records/plans.ts';
 import { type AccountCall, type Routes, ServiceError } from './routes.ts';
 import { subscribe } from './subscription-routes.ts';
 
@@ -89,8 +89,6 @@ function orderOf({ upgradeOrders }: Account, id?: string): UpgradeOrder {
 
 const advance = (order: UpgradeOrder, status: string): UpgradeOrder =>
   Object.assign(order, { status, stateVersion: order.stateVersion + 1, paymentAction: null });
-
-const cents = (amount: number): number => Math.round(amount * 100) / 100;
 
 /** What is left of the paid credits is taken off the price of the new plan. */
 function estimate({ subscription, credits }: Account, targetPlanId: string) {

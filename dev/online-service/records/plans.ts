@@ -54,7 +54,7 @@ const PACKS = [
   { productCode: 'pack-large', credits: 5000, price: 50 },
 ] as const;
 
-const cents = (amount: number): number => Math.round(amount * 100) / 100;
+export const cents = (amount: number): number => Math.round(amount * 100) / 100;
 
 const sku = (skuCode: string, priceAmount: number, totalCredits: number) => ({
   skuCode,

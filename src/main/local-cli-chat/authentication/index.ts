@@ -1,6 +1,6 @@
 /** Who is signed in in which window, and who may act under that sign-in. */
 export { AccountBinding, type ProductionAccountContext } from './account-binding.ts';
-export { AccountScope, type AccountStep, type CurrentAccount } from './current-account.ts';
+export { AccountScope, type CurrentAccount } from './current-account.ts';
 export { type AuthorizationLease, AuthorizationLeases } from './authorization-leases.ts';
 export {
   type CredentialContext,

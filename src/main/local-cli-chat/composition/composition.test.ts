@@ -33,7 +33,8 @@ import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts
 import { PluginCatalogClient } from '../local-plugins/plugin-catalog-client.ts';
 import { ModelCatalogCoordinator } from '../model-catalog/index.ts';
 import { SessionNotifications } from '../notifications/index.ts';
-import { LocalResourceRegistry, WorkingDirectoryTree } from '../resources/index.ts';
+import { LocalResourceRegistry } from '../resources/index.ts';
+import { WorkingDirectoryTree } from '../resources/working-directory-tree.ts';
 import { LocalModelBridgeProcessManager } from '../runtime/local-model-bridge-process-manager.ts';
 import { LocalSkillManagementService } from '../skills/skill-service.ts';
 import { composeLocalChat } from './index.ts';

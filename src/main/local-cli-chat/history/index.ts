@@ -11,16 +11,11 @@ import { SessionOwnershipStore } from './session-ownership.ts';
 import { TemporarySessionRegistry } from './temporary-session-registry.ts';
 import { timingDiagnostic } from './timing.ts';
 
-export { codexHomeOf } from './codex-index.ts';
-export { type ActiveMutation, sessionMutationPort, type SessionMutationService } from './native-session-mutation.ts';
+export { type ActiveMutation, sessionMutationPort } from './native-session-mutation.ts';
 export type { SessionIndexEntry } from './session-entry.ts';
 export type { SessionIndex } from './session-index.ts';
 export { recordSessionActivity, type SessionOwnershipStore } from './session-ownership.ts';
-export {
-  type EventRoute,
-  SingleFlightOperations,
-  type TemporarySessionRegistry,
-} from './temporary-session-registry.ts';
+export { SingleFlightOperations, type TemporarySessionRegistry } from './temporary-session-registry.ts';
 
 export type HistoryOptions = Pick<
   HistoryOperationsOptions,

@@ -7,15 +7,7 @@ import { serveModelCatalog } from './model-catalog-host.ts';
 import { ModelCatalogRepository } from './model-catalog-repository.ts';
 import { SupplierSelectionPort } from './supplier-selection-port.ts';
 
-export type { CatalogCaller } from './model-catalog-coordinator.ts';
-export { ModelCatalogError } from './model-catalog-error.ts';
-export {
-  createDeletionRuntime,
-  ModelCatalogCoordinator,
-  ModelCatalogRepository,
-  serveModelCatalog,
-  SupplierSelectionPort,
-};
+export { ModelCatalogCoordinator };
 
 export interface ModelCatalog {
   readonly coordinator: ModelCatalogCoordinator;

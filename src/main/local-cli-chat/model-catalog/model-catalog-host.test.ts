@@ -14,7 +14,10 @@ import { PageChannels, pushToPage } from '../../page-channels.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { RuntimeSelectionUsage } from '../interaction/execution-selection.ts';
 import { LocalCliChatHost } from '../LocalCliChatHost.ts';
-import { createDeletionRuntime, ModelCatalogCoordinator, ModelCatalogRepository, serveModelCatalog } from './index.ts';
+import { createDeletionRuntime } from './deletion-runtime.ts';
+import { ModelCatalogCoordinator } from './model-catalog-coordinator.ts';
+import { serveModelCatalog } from './model-catalog-host.ts';
+import { ModelCatalogRepository } from './model-catalog-repository.ts';
 
 type Channels = typeof modelCatalogChannels;
 

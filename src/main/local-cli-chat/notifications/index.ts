@@ -2,7 +2,7 @@
 import type { Chat } from '../contract/chat.ts';
 import { SessionNotifications, type SessionNotificationsOptions } from './session-notifications.ts';
 
-export { SessionNotifications, type SessionNotificationsOptions };
+export { SessionNotifications };
 
 export interface NotificationsOptions extends Pick<SessionNotificationsOptions, 'sessionIndex'> {
   readonly execution: Pick<SessionNotificationsOptions, 'getRuntimeSnapshot'>;

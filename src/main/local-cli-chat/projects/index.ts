@@ -1,13 +1,13 @@
 /** The projects by which sessions are grouped. */
-export { isExistingDirectory } from './existing-directory.ts';
 import type { Chat } from '../contract/chat.ts';
 import type { SessionIndex } from '../history/index.ts';
 import { ProjectCoordinator } from './project-coordinator.ts';
 import { createProjectOperations } from './project-operations.ts';
 import { createProjectStore, type ProjectStore } from './project-store.ts';
 
+export { isExistingDirectory } from './existing-directory.ts';
 export type { StoredProject } from './project-store.ts';
-export { createProjectOperations, createProjectStore, ProjectCoordinator, type ProjectStore };
+export { ProjectCoordinator, type ProjectStore };
 
 export interface Projects {
   readonly store: ProjectStore;

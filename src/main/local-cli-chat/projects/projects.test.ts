@@ -8,7 +8,9 @@ import type { SessionIndexEntry } from '../history/index.ts';
 import { SessionIndex } from '../history/session-index.ts';
 import { groupKeyOf } from '../history/session-groups.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
-import { createProjectOperations, createProjectStore, ProjectCoordinator, type ProjectStore } from './index.ts';
+import { ProjectCoordinator } from './project-coordinator.ts';
+import { createProjectOperations } from './project-operations.ts';
+import { createProjectStore, type ProjectStore } from './project-store.ts';
 
 const request = { accountId: 'ada' } as OperationRequest;
 

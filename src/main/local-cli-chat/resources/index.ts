@@ -11,10 +11,8 @@ import { LocalResourceRegistry } from './local-resource-registry.ts';
 import { createResourceOperations } from './resource-operations.ts';
 import { WorkingDirectoryTree } from './working-directory-tree.ts';
 
-export { LocalResourceRegistry, WorkingDirectoryTree };
+export { LocalResourceRegistry };
 export { deriveProductResources, deriveProductResourcesNow } from './product-resources.ts';
-export type { RemoteOwner, ResourceOwner } from '../authentication/resource-owner.ts';
-export type { StagedInputFile } from './verified-copy.ts';
 
 export interface Resources {
   readonly registry: LocalResourceRegistry;

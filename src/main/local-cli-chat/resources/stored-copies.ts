@@ -16,7 +16,7 @@ export interface FileToRegister {
 }
 
 export const privateFolder = { recursive: true, mode: 0o700 } as const;
-export const newPrivateFile = { flag: 'wx', mode: 0o600 } as const;
+const newPrivateFile = { flag: 'wx', mode: 0o600 } as const;
 
 export async function storeSentFile(file: BridgeInputFile, ownedStorageDirectory: string): Promise<FileToRegister> {
   if (file.source === 'path') return { path: file.path };

@@ -6,10 +6,7 @@ import type { Chat } from '../contract/chat.ts';
 import { catalogResult } from '../ipc/catalog-result.ts';
 import type { GuardedOperations } from '../ipc/guarded-surface.ts';
 import { SessionPinCoordinator, type SessionPinCoordinatorOptions } from './session-pin-coordinator.ts';
-
 import { createSessionPinStore } from './session-pin-store.ts';
-
-export { createSessionPinStore };
 
 export interface SessionPinOperationsOptions extends SessionPinCoordinatorOptions {
   /** Temporary sessions leave nothing behind, a pin neither. */

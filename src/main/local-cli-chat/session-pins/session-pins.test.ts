@@ -7,8 +7,9 @@ import type { SessionIndexEntry } from '../history/index.ts';
 import { unavailableSource } from '../history/session-entry.ts';
 import { SessionIndex } from '../history/session-index.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
-import { createProjectStore, type ProjectStore } from '../projects/index.ts';
-import { createSessionPinOperations, createSessionPinStore } from './index.ts';
+import { createProjectStore, type ProjectStore } from '../projects/project-store.ts';
+import { createSessionPinOperations } from './index.ts';
+import { createSessionPinStore } from './session-pin-store.ts';
 
 const request = { accountId: 'ada' } as OperationRequest;
 const claude = (nativeSessionId: string): SessionRef => ({ vendorType: 'claude_code', nativeSessionId });
