@@ -61,9 +61,9 @@ async function removeLeftovers(folder: string): Promise<void> {
   }
 }
 
-const MOVE_RETRIES_MS = [20, 50, 100, 200, 400];
+const MOVE_RETRIES_MS = [20, 50, 100, 200, 400, 800, 1600];
 
-/** On Windows a scanner or another reader can hold the target for a moment. */
+/** On Windows a scanner or another reader can hold the target for a moment, and a program its folder until it has ended. */
 export async function renameWithPatience(from: string, to: string, move = rename): Promise<void> {
   for (const wait of MOVE_RETRIES_MS) {
     try {
