@@ -2,7 +2,7 @@
 import { defineCodec, type Infer, listOf, oneOf, refuse } from '#shared-types/codec.ts';
 import { listed, membersOf, wholeNumber } from '#shared-types/extension-values.ts';
 import { boolean, text } from '#shared-types/values.ts';
-import type { CredentialContext, RendererAuthorization } from '../authentication/index.ts';
+import { askService, type RendererAuthorization, type SignedInService } from '../authentication/index.ts';
 import { ConnectorError, type ConnectorFailure } from './connector-error.ts';
 
 const filledText = (value: unknown): string => text(value) || refuse('must not be empty');
@@ -42,16 +42,6 @@ export interface BindingChange {
   readonly expectedCatalogVersion?: string;
 }
 
-export interface ConnectorApiClientOptions {
-  /** The service's REST base, "/api/app" included. */
-  readonly apiBase: string;
-  readonly fetch: typeof fetch;
-  /** Of the page that the main window shows. */
-  currentAccountContext(): CredentialContext | undefined;
-}
-
-const TIME_LIMIT_MS = 30_000;
-
 const FAILURES: ReadonlyMap<string, ConnectorFailure> = new Map([
   ['CatalogUnavailable', 'connector_catalog_unavailable'],
   ['RevisionConflict', 'connector_revision_conflict'],
@@ -62,10 +52,10 @@ const FAILURES: ReadonlyMap<string, ConnectorFailure> = new Map([
 ]);
 
 export class ConnectorApiClient {
-  readonly #options: ConnectorApiClientOptions;
+  readonly #service: SignedInService;
 
-  constructor(options: ConnectorApiClientOptions) {
-    this.#options = options;
+  constructor(service: SignedInService) {
+    this.#service = service;
   }
 
   getConfiguration(caller: RendererAuthorization): Promise<ConnectorConfiguration> {
@@ -82,21 +72,10 @@ export class ConnectorApiClient {
     path: string,
     request: RequestInit,
   ): Promise<ConnectorConfiguration> {
-    const { apiBase, fetch, currentAccountContext } = this.#options;
-    const signedIn = currentAccountContext();
-    if (signedIn?.authEpoch !== authEpoch) throw new ConnectorError('connector_authentication_required');
-    const response = await fetch(`${apiBase}/connectors/${path}`, {
-      ...request,
-      headers: { authorization: `Bearer ${signedIn.accessToken}`, 'content-type': 'application/json' },
-      redirect: 'error',
-      signal: AbortSignal.timeout(TIME_LIMIT_MS),
-    });
-    const answer: unknown = await response.json().catch(() => undefined);
-    if (response.status === 401 || currentAccountContext()?.authEpoch !== authEpoch) {
-      throw new ConnectorError('connector_authentication_required');
-    }
-    if (!response.ok) throw new ConnectorError(failureIn(answer));
-    const configuration = connectorConfigurationCodec.safeParse(answer);
+    const reply = await askService(this.#service, authEpoch, `connectors/${path}`, request);
+    if (!reply) throw new ConnectorError('connector_authentication_required');
+    if (!reply.ok) throw new ConnectorError(failureIn(reply.answer));
+    const configuration = connectorConfigurationCodec.safeParse(reply.answer);
     if (configuration.success) return configuration.data;
     throw new ConnectorError('connector_failed', { cause: configuration.error });
   }

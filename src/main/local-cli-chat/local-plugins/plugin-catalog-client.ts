@@ -3,8 +3,8 @@ import { cutUnits } from '#app-shared/base/text.ts';
 import { defineCodec, identifierMatching, identifierValue, type Infer } from '#shared-types/codec.ts';
 import { membersOf, wholeNumber } from '#shared-types/extension-values.ts';
 import { isLocalPluginId, type LocalPluginCatalogStatus } from '#shared-types/local-plugins.ts';
-import { listIn, objectIn, textIn } from '../../kit/json.ts';
-import type { CredentialContext, RendererAuthorization } from '../authentication/index.ts';
+import { objectIn, textIn } from '../../kit/json.ts';
+import { askService, type RendererAuthorization, type SignedInService } from '../authentication/index.ts';
 import { LocalPluginError } from './local-plugin-error.ts';
 
 const address = identifierValue(2048);
@@ -33,15 +33,6 @@ export interface PluginCatalogItem {
   readonly latestPackage?: PluginPackage;
 }
 
-export interface PluginCatalogClientOptions {
-  /** The service's REST base, "/api/app" included. */
-  readonly apiBase: string;
-  readonly fetch: typeof fetch;
-  /** Of the page that the main window shows. */
-  currentAccountContext(): CredentialContext | undefined;
-}
-
-const TIME_LIMIT_MS = 30_000;
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'macos' };
 const ARCHITECTURES = ['x64', 'arm64'];
 const STATUSES = [
@@ -53,12 +44,12 @@ const STATUSES = [
 ] as const;
 
 export class PluginCatalogClient {
-  readonly #options: PluginCatalogClientOptions;
+  readonly #service: SignedInService;
   /** What the service has last offered to an account. */
   readonly #offers = new Map<string, ReadonlyMap<string, PluginCatalogItem>>();
 
-  constructor(options: PluginCatalogClientOptions) {
-    this.#options = options;
+  constructor(service: SignedInService) {
+    this.#service = service;
   }
 
   offersOf(accountId: string): ReadonlyMap<string, PluginCatalogItem> | undefined {
@@ -70,25 +61,16 @@ export class PluginCatalogClient {
   }
 
   async getCatalog({ accountId, authEpoch }: RendererAuthorization): Promise<ReadonlyMap<string, PluginCatalogItem>> {
-    const { apiBase, fetch, currentAccountContext } = this.#options;
-    const signedIn = currentAccountContext();
-    if (signedIn?.authEpoch !== authEpoch) throw new LocalPluginError('local_plugin_auth_required');
     const query = new URLSearchParams({
       platform: PLATFORMS[process.platform] ?? process.platform,
       arch: ARCHITECTURES.find((one) => one === process.arch) ?? 'unknown',
     });
-    const response = await fetch(`${apiBase}/plugin-catalog?${query}`, {
-      headers: { authorization: `Bearer ${signedIn.accessToken}`, 'content-type': 'application/json' },
-      redirect: 'error',
-      signal: AbortSignal.timeout(TIME_LIMIT_MS),
-    });
-    const answer = objectIn(await response.json().catch(() => undefined));
-    if (response.status === 401 || currentAccountContext()?.authEpoch !== authEpoch) {
-      throw new LocalPluginError('local_plugin_auth_required');
-    }
-    if (!response.ok) throw new LocalPluginError(failureIn(answer));
+    const reply = await askService(this.#service, authEpoch, `plugin-catalog?${query}`);
+    if (!reply) throw new LocalPluginError('local_plugin_auth_required');
+    const answer = objectIn(reply.answer);
+    if (!reply.ok) throw new LocalPluginError(failureIn(answer));
     if (!Array.isArray(answer.items)) throw new LocalPluginError('local_plugin_catalog_unavailable');
-    const items = listIn(answer.items).flatMap((item) => itemIn(item, apiBase) ?? []);
+    const items = answer.items.flatMap((item) => itemIn(item, this.#service.apiBase) ?? []);
     const offers = new Map(items.map((item) => [item.pluginId, item]));
     this.#offers.set(accountId, offers);
     return offers;

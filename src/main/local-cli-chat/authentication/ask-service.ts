@@ -1,0 +1,30 @@
+import type { OnlineServiceAccess } from '../../desktop.ts';
+import type { CredentialContext } from './LocalCliAuthenticationGuard.ts';
+
+export interface SignedInService extends Pick<OnlineServiceAccess, 'apiBase' | 'fetch'> {
+  /** Of the page that the main window shows. */
+  currentAccountContext(): CredentialContext | undefined;
+}
+
+const TIME_LIMIT_MS = 30_000;
+
+/** Asks the online service under a sign-in. Nothing when that one is over by then, or the service does not accept it. */
+export async function askService(
+  { apiBase, fetch, currentAccountContext }: SignedInService,
+  authEpoch: string,
+  path: string,
+  { signal, ...request }: Pick<RequestInit, 'method' | 'body' | 'signal'> = {},
+): Promise<{ ok: boolean; answer: unknown } | undefined> {
+  const signedIn = currentAccountContext();
+  if (signedIn?.authEpoch !== authEpoch) return undefined;
+  const limit = AbortSignal.timeout(TIME_LIMIT_MS);
+  const response = await fetch(`${apiBase}/${path}`, {
+    ...request,
+    headers: { authorization: `Bearer ${signedIn.accessToken}`, 'content-type': 'application/json' },
+    redirect: 'error',
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+  const answer: unknown = await response.json().catch(() => undefined);
+  const isAccepted = response.status !== 401 && currentAccountContext()?.authEpoch === authEpoch;
+  return isAccepted ? { ok: response.ok, answer } : undefined;
+}
