@@ -44,7 +44,7 @@ export function furnishWorkspace(hubs: Hubs, workspace: Workspace, colleague: Ac
   for (const channel of [launch, circle]) if (channel) tellHistory(channel);
 
   const main = mainAgentOf(workspace);
-  workspace.auditLog = createAuditLog(AUDIT_EVENTS);
+  workspace.auditLog = createAuditLog(AUDIT_EVENTS, launch?.messages[0]?.id);
   workspace.memories = [
     createMemory({ scope: 'global', key: 'language', value: 'Answer in the language of the question.' }),
     createMemory({ scope: 'channel', channelName: 'Launch', key: 'date', value: 'The launch is on Friday.' }),

@@ -87,9 +87,10 @@ const EVENTS: Omit<AuditEvent, 'id' | 'timestamp'>[] = [
 const SPAN_MINUTES = 47;
 
 /** Newest first, going back as far as is needed. */
-export const createAuditLog = (length: number): AuditEvent[] =>
+export const createAuditLog = (length: number, sourceMessageId?: string): AuditEvent[] =>
   Array.from({ length }, (_, place) => ({
     ...EVENTS[place % EVENTS.length]!,
+    sourceMessageId,
     id: randomUUID(),
     timestamp: new Date(Date.now() - place * SPAN_MINUTES * 60_000).toISOString(),
   }));

@@ -54,7 +54,6 @@ export interface HubNews {
   DaemonDisconnected: unknown;
   DaemonReconnected: unknown;
   OnDeviceStatusChanged: MachineStatus;
-  OnDeviceRevoked: { readonly machineId: string };
   TaskUpdated: unknown;
   ActionCardUpdated: unknown;
 }

@@ -7,7 +7,6 @@ import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { useChannelStore } from './channel-store.ts';
 import { createConnectionRecovery } from './connection-recovery.ts';
 import { useConnectionState } from './connection-state.ts';
-import { handleDeviceRevoked } from './device-revocation.ts';
 import { useGroupLifecycle } from './group-lifecycle.ts';
 import { startHubHeartbeat, stopHubHeartbeat } from './hub-heartbeat.ts';
 import { listenToConversations } from './hub-handlers.ts';
@@ -36,7 +35,6 @@ export function useRealtimeSession() {
   watchMachines(readMissedNews);
   onHubEvent('GroupDeleted', ({ groupId }) => convergeAfterGroupDeleted(groupId));
   onHubEvent('GroupRecovered', convergeAfterGroupRecovered);
-  onHubEvent('OnDeviceRevoked', handleDeviceRevoked);
 
   // ---- The connection ----
 

@@ -1,9 +1,12 @@
 // @vitest-environment happy-dom
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope } from 'vue';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
-import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { enrolThisComputer } from './device-enrolment.ts';
 import { detectClientOs, useDeviceStore } from './device.ts';
+import { useLocalDaemon } from './local-daemon.ts';
 
 const workspace = 'GET /api/app/workspace/default';
 
@@ -11,7 +14,13 @@ function open() {
   const page = startTestPage();
   const writeMachineToken = vi.fn(async () => {});
   const daemonRestart = vi.fn(async () => {});
-  vi.stubGlobal('desktopApi', { getMachineId: async () => 'machine-1', writeMachineToken, daemonRestart });
+  const appendDebugLog = (): void => {};
+  vi.stubGlobal('desktopApi', {
+    getMachineId: async () => 'machine-1',
+    writeMachineToken,
+    daemonRestart,
+    appendDebugLog,
+  });
   Object.assign(page.service, {
     [workspace]: () => ({ id: 'w' }),
     'POST /api/app/user-device/enroll': () => ({ machineToken: 'secret' }),
@@ -63,4 +72,22 @@ it.each([
   vi.stubGlobal('navigator', { userAgent });
   expect(detectClientOs()).toBe(os);
   vi.unstubAllGlobals();
+});
+
+it.each([true, false])('a computer that comes back has been logged out meanwhile: %s', async (isRevoked) => {
+  const { service, requests, writeMachineToken } = open();
+  const status = { machineId: 'machine-1', authError: isRevoked ? 'device_revoked' : null };
+  Object.assign(service, {
+    'POST /api/auth/token': () => grantFor('ann'),
+    'GET /api/app/machines/machine-1/status': () => status,
+  });
+  const auth = useAuthStore();
+  await auth.loginWithOtp('ann@example.com', '123456');
+  const scope = effectScope();
+  onTestFinished(() => scope.stop());
+  const daemon = scope.run(useLocalDaemon)!;
+  await auth.restore();
+  await daemon.start();
+  expect(requests.some(({ path }) => path.endsWith('/enroll'))).toBe(!isRevoked);
+  expect([auth.isAuthenticated, writeMachineToken.mock.calls.length]).toEqual(isRevoked ? [false, 0] : [true, 1]);
 });

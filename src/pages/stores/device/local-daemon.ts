@@ -4,6 +4,7 @@ import { accountTicket } from '#pages/kit/account-scope.ts';
 import { persist, recoveryPause } from '#pages/kit/recovery.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
+import { endRevokedSignIn } from './device-revocation.ts';
 import { useDeviceStore } from './device.ts';
 
 export interface DaemonStart {
@@ -44,9 +45,13 @@ export function useLocalDaemon(): { start: () => Promise<void> } {
   const auth = useAuthStore();
   /** The host takes the daemon down before the sign-in ends; what arrives in between must not set it up again. */
   const staysSignedIn = (): boolean => !useAccountSelfServiceStore().loggingOut;
+  /** Whose sign-in goes on from the last run. To enrol the computer again would undo what ended it meanwhile. */
+  let returningUser: string | null = null;
+  void auth.restore().then(() => (returningUser = auth.userId));
   const coordinator = createDaemonStartCoordinator({
     async claimForCurrentUser() {
       const account = accountTicket();
+      if (returningUser !== null && returningUser === auth.userId && (await endRevokedSignIn())) return;
       const claim = () => useDeviceStore().claimForCurrentUser(staysSignedIn);
       // An enrolment whose answer was lost has made the daemon's token worthless.
       if (!(await claim())) void recoveryPause(0).then(() => persist(claim, () => account.isCurrent));
@@ -61,6 +66,7 @@ export function useLocalDaemon(): { start: () => Promise<void> } {
     (isSignedOut) => {
       if (!isSignedOut) return;
       coordinator.reset();
+      returningUser = null;
       void ask('daemonStop', '停止');
     },
     { immediate: true },
