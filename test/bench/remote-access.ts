@@ -37,8 +37,14 @@ export async function benchRemoteAccess(report: Report): Promise<void> {
   report(`an event on its way to a browser, of ${LATE_MS} ms`, (await millisecondsOnTheWay()) / LATE_MS, 1);
   const pause = Math.min(await longestPause(), await longestPause(), await longestPause());
   report(`the longest pause while a history of 16 MB leaves, of ${LONGEST_PAUSE_MS} ms`, pause / LONGEST_PAUSE_MS, 1);
-  costOfCommands(600);
-  const [short, long] = [costOfCommands(60), costOfCommands(600)];
+  const stall = Math.min(await pauseOfLongTurn(), await pauseOfLongTurn(), await pauseOfLongTurn());
+  report(
+    `the longest pause while a turn of 10,000 items is told, of ${LONGEST_PAUSE_MS} ms`,
+    stall / LONGEST_PAUSE_MS,
+    1,
+  );
+  await costOfCommands(600);
+  const [short, long] = [await costOfCommands(60), await costOfCommands(600)];
   report('bytes for a command in a turn of 600, beside one in a turn of 60', long.bytes / short.bytes, 1.1);
   report('its time', long.ms / short.ms, 3);
 }
@@ -107,54 +113,85 @@ async function longestPause(): Promise<number> {
     workingDirectory: '/home/ann/app',
     turns,
   };
+  return longestPauseOf(async () => {
+    const payload = await projectRemoteOperationResult('listMessages', history, projection);
+    const address = { remoteProtocolVersion: 1, type: 'result', computerId: 'pc', requestId: randomUUID() } as const;
+    let size = 0;
+    for await (const message of chunkRelayObject({ ...address, ok: true, payload })) {
+      size += message.length;
+      await delay(0);
+    }
+    if (size < 16e6) throw new Error('The history is shorter than that');
+  });
+}
+
+async function longestPauseOf(work: () => Promise<void>): Promise<number> {
   const pauses = monitorEventLoopDelay({ resolution: 1 });
   await delay(50);
   pauses.enable();
-  const payload = await projectRemoteOperationResult('listMessages', history, projection);
-  const address = { remoteProtocolVersion: 1, type: 'result', computerId: 'pc', requestId: randomUUID() } as const;
-  let size = 0;
-  for await (const message of chunkRelayObject({ ...address, ok: true, payload })) {
-    size += message.length;
-    await delay(0);
-  }
+  await work();
   pauses.disable();
-  if (size < 16e6) throw new Error('The history is shorter than that');
   return pauses.max / 1e6;
 }
 
+/** Its state is told anew with every question of the agent. */
+function pauseOfLongTurn(): Promise<number> {
+  const items = Array.from({ length: 10_000 }, (_, index) => command(index, 'completed'));
+  const stream = new RemoteEventStream(projection);
+  return longestPauseOf(async () => {
+    const event = stateOf(items);
+    if (!stream.isNews(event)) throw new Error('It is not told');
+    const shown = (await stream.project(event))!;
+    const envelope = { remoteProtocolVersion: 1, type: 'event', computerId: 'pc', previousRevision: 0 } as const;
+    const messages = chunkRelayObject({ ...envelope, revision: 1, event: shown }, 'subscription');
+    while (!(await messages.next()).done) await delay(0);
+  });
+}
+
+const runtime = { session, runtimeInstanceId: 'r' };
+const stamp = { schemaVersion: 1, revision: 1, sequence: 1, ...runtime } as const;
+
+const command = (index: number, status: 'running' | 'completed'): UnifiedContentItem => ({
+  itemId: `${index}`.padStart(5),
+  turnId: 't',
+  callId: 'c',
+  status,
+  type: 'command_execution',
+  command: 'cat /home/ann/x | head',
+});
+
+const stateOf = (items: UnifiedContentItem[]): UnifiedEvent => ({
+  ...stamp,
+  type: 'runtime.snapshot.changed',
+  snapshot: {
+    ...runtime,
+    persistenceMode: 'persistent',
+    processState: 'running',
+    executionState: 'running',
+    presentationState: 'running',
+    queueState: 'running',
+    queue: [],
+    interactions: [],
+    permissionMode: 'ask',
+    sendability: { canSend: true },
+    currentTurn: { turnId: 't', status: 'running', itemsView: 'full', items },
+  },
+});
+
 /** For one command, at the end of a turn of so many. */
-function costOfCommands(count: number): { bytes: number; ms: number } {
+async function costOfCommands(count: number): Promise<{ bytes: number; ms: number }> {
   const stream = new RemoteEventStream(projection);
   const items: UnifiedContentItem[] = [];
-  const runtime = { session, runtimeInstanceId: 'r' };
-  const stamp = { schemaVersion: 1, revision: 1, sequence: 1, ...runtime } as const;
-  const push = (event: UnifiedEvent): number => JSON.stringify(stream.push(event) ?? '').length;
+  const tell = async (event: UnifiedEvent): Promise<number> =>
+    stream.isNews(event) ? JSON.stringify(await stream.project(event)).length : 0;
   let bytes = 0;
   const startedAt = performance.now();
   for (let index = 0; index < count; index++) {
     for (const status of ['running', 'completed'] as const) {
-      const common = { itemId: `${index}`.padStart(3), turnId: 't', callId: 'c', status };
-      const item: UnifiedContentItem = { ...common, type: 'command_execution', command: 'cat /home/ann/x | head' };
-      items[index] = item;
+      const item = (items[index] = command(index, status));
       const type = status === 'running' ? 'item.started' : 'item.completed';
-      bytes += push({ ...stamp, type, turnId: 't', item: { ...item } });
-      bytes += push({
-        ...stamp,
-        type: 'runtime.snapshot.changed',
-        snapshot: {
-          ...runtime,
-          persistenceMode: 'persistent',
-          processState: 'running',
-          executionState: 'running',
-          presentationState: 'running',
-          queueState: 'running',
-          queue: [],
-          interactions: [],
-          permissionMode: 'ask',
-          sendability: { canSend: true },
-          currentTurn: { turnId: 't', status: 'running', itemsView: 'full', items: [...items] },
-        },
-      });
+      bytes += await tell({ ...stamp, type, turnId: 't', item: { ...item } });
+      bytes += await tell(stateOf([...items]));
     }
   }
   return { bytes: bytes / count, ms: (performance.now() - startedAt) / count };

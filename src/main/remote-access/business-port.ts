@@ -30,7 +30,7 @@ import {
 } from '../local-cli-chat/remote-workspace/index.ts';
 import { EventSubscription } from './event-subscription.ts';
 import type { RemoteBusinessContext, RemoteBusinessPort } from './ports.ts';
-import { isLongerThan } from './relay-objects.ts';
+import { lengthOf } from './relay-objects.ts';
 import type { UploadTarget } from './resource-service.ts';
 
 /** The files that come and go, as far as the port hands their requests on. */
@@ -88,7 +88,7 @@ export class RemoteBusiness implements RemoteBusinessPort {
     const taken = await events.takeSnapshot(watermark, async () => {
       const { data, result } = await this.#operate(operation, {}, context, visit);
       // Nothing would follow an answer that cannot be sent.
-      if (isLongerThan(result, remoteRelayLimits.objectBytes)) throw new RemoteRelayProtocolError('payload_too_large');
+      if (lengthOf(result) > remoteRelayLimits.objectBytes) throw new RemoteRelayProtocolError('payload_too_large');
       return { snapshot: data, result };
     });
     return taken.result;
@@ -187,7 +187,7 @@ export class RemoteBusiness implements RemoteBusinessPort {
     const subscription: Subscription = new EventSubscription<PublicEvent, WorkspaceSnapshot, RemoteEvent>({
       watermark,
       projection: new RemoteEventStream(projection),
-      sizeOf: (event) => ENVELOPE_BYTES + sizeOf(event),
+      sizeOf: (event) => ENVELOPE_BYTES + lengthOf(event),
       isOutdated: isOutdatedSnapshot,
       publish: (delivery) => publishEvent(tunnelId, delivery, subscription.id),
       onFailed(failure) {
@@ -213,10 +213,8 @@ export class RemoteBusiness implements RemoteBusinessPort {
 /** What an event is packed into. */
 const ENVELOPE_BYTES = 400;
 
-const sizeOf = (value: unknown): number => Buffer.byteLength(JSON.stringify(value));
-
 /** Each tells the whole state of a session, which grows with its turn. */
-const isOutdatedSnapshot = (older: PublicEvent | RemoteEvent, newer: PublicEvent | RemoteEvent): boolean =>
+const isOutdatedSnapshot = (older: PublicEvent, newer: PublicEvent): boolean =>
   older.type === 'runtime.snapshot.changed' &&
   newer.type === 'runtime.snapshot.changed' &&
   older.session.nativeSessionId === newer.session.nativeSessionId &&

@@ -10,14 +10,19 @@ import { RemoteProjection } from './projection.ts';
 const runtime = { session: { vendorType: 'claude_code', nativeSessionId: 's' }, runtimeInstanceId: 'r' } as const;
 const stamp = { schemaVersion: 1, revision: 1, sequence: 1, ...runtime } as const;
 
-const openStream = () =>
-  new RemoteEventStream(
+function openStream() {
+  const stream = new RemoteEventStream(
     new RemoteProjection({
       accountId: 'ann',
       projectResource: ({ resourceId, kind, availability }) => ({ resourceId, kind, availability, name: 'file' }),
       sourceTurn: () => undefined,
     }),
   );
+  return {
+    push: async (event: UnifiedEvent) => (stream.isNews(event) ? stream.project(event) : undefined),
+    rebaseSnapshot: (runtimes: RuntimeSnapshot[]) => stream.rebaseSnapshot({ runtimes }),
+  };
+}
 
 const delta = (text: string): UnifiedEvent => ({
   ...stamp,
@@ -67,24 +72,26 @@ function shownBy(events: readonly (RemoteEvent | undefined)[]): string {
   return shown;
 }
 
-test('a path is told when it is complete, and nothing else waits for it', () => {
+test('a path is told when it is complete, and nothing else waits for it', async () => {
   const stream = openStream();
+  const textOf = async (text: string) => {
+    const event = await stream.push(delta(text));
+    return event?.type === 'item.delta' && event.delta.text;
+  };
+  // Of a text whose beginning it has not seen, a browser could get the rest of a path.
+  expect(await textOf('cret/plan.md')).toBe('');
+  await stream.push({ ...stamp, type: 'item.started', turnId: 't', item: message('') });
   const texts = ['Saved to /Users/ann/se', 'cret/plan.md now', ' and', ' f', 'or you'];
-  const told = texts.map((text) => stream.push(delta(text)));
-  expect(told.map((event) => event?.type === 'item.delta' && event.delta.text)).toEqual([
-    '',
-    'Saved to plan.md now',
-    ' and',
-    '',
-    ' for you',
-  ]);
+  const told: unknown[] = [];
+  for (const text of texts) told.push(await textOf(text));
+  expect(told).toEqual(['', 'Saved to plan.md now', ' and', '', ' for you']);
   const prompt = { ...stamp, type: 'permission.changed', permissionMode: 'ask' } as const;
-  stream.push(delta(' in /home/a'));
-  expect(stream.push(prompt)).toMatchObject({ permissionMode: 'ask' });
-  expect(stream.push({ ...prompt, session: { vendorType: 'codex', nativeSessionId: 'x' } })).toBeUndefined();
+  await textOf(' in /home/a');
+  expect(await stream.push(prompt)).toMatchObject({ permissionMode: 'ask' });
+  expect(await stream.push({ ...prompt, session: { vendorType: 'codex', nativeSessionId: 'x' } })).toBeUndefined();
 });
 
-test('however a text is cut, and wherever a snapshot falls, the browser reads it without paths', () => {
+test('however a text is cut, and wherever a snapshot falls, the browser reads it without paths', async () => {
   const words = [
     'Saved',
     'to',
@@ -101,17 +108,19 @@ test('however a text is cut, and wherever a snapshot falls, the browser reads it
   for (let round = 0; round < 2000; round++) {
     const text = `${Array.from({ length: 6 }, () => words[random(words.length)]).join([' ', '\n', '="'][random(3)])}\n.`;
     const stream = openStream();
-    const told: (RemoteEvent | undefined)[] = [];
+    const told = [await stream.push({ ...stamp, type: 'item.started', turnId: 't', item: message('') })];
     for (let start = 0; start < text.length;) {
       const end = Math.min(text.length, start + 1 + random(20));
-      told.push(stream.push(delta(text.slice(start, end))));
+      told.push(await stream.push(delta(text.slice(start, end))));
       start = end;
       if (random(4) === 0) {
-        told.push(stream.push({ ...stamp, type: 'runtime.snapshot.changed', snapshot: snapshot(text.slice(0, end)) }));
+        told.push(
+          await stream.push({ ...stamp, type: 'runtime.snapshot.changed', snapshot: snapshot(text.slice(0, end)) }),
+        );
       }
       if (random(9) === 0) {
-        stream.rebaseSnapshot({ runtimes: [snapshot(text.slice(0, end))] });
-        const asked = openStream().push({
+        stream.rebaseSnapshot([snapshot(text.slice(0, end))]);
+        const asked = await openStream().push({
           ...stamp,
           type: 'runtime.snapshot.changed',
           snapshot: snapshot(text.slice(0, end)),
@@ -121,16 +130,16 @@ test('however a text is cut, and wherever a snapshot falls, the browser reads it
       expect(shownBy(told)).not.toMatch(/ann|secret/i);
     }
     expect(shownBy(told)).toBe(PathRedaction.general.text(text));
-    told.push(stream.push({ ...stamp, type: 'item.completed', turnId: 't', item: message(text, 'completed') }));
+    told.push(await stream.push({ ...stamp, type: 'item.completed', turnId: 't', item: message(text, 'completed') }));
     expect(shownBy(told)).toBe(PathRedaction.general.text(text));
   }
 });
 
-test('the state of a session is told again when the events before it have left something out', () => {
+test('the state of a session is told again when the events before it have left something out', async () => {
   const stream = openStream();
   const told: string[] = [];
-  const push = (event: UnifiedEvent): void => {
-    const shown = stream.push(event);
+  const push = async (event: UnifiedEvent): Promise<void> => {
+    const shown = await stream.push(event);
     told.push(shown ? shown.type : '-');
   };
   const items: UnifiedContentItem[] = [];
@@ -149,20 +158,20 @@ test('the state of a session is told again when the events before it have left s
     callId: `${index}`,
     status,
   });
-  push(state());
+  await push(state());
   for (let index = 0; index < 3; index++) {
     items[index] = run(index, 'running');
-    push({ ...stamp, type: 'item.started', turnId: 't', item: { ...items[index]! } });
-    push(state());
+    await push({ ...stamp, type: 'item.started', turnId: 't', item: { ...items[index]! } });
+    await push(state());
     items[index] = run(index, 'completed');
-    push({ ...stamp, type: 'item.completed', turnId: 't', item: { ...items[index]! } });
-    push(state());
+    await push({ ...stamp, type: 'item.completed', turnId: 't', item: { ...items[index]! } });
+    await push(state());
   }
   const ofCommands = Array.from({ length: 3 }, () => ['item.started', '-', 'item.completed', '-']).flat();
   expect(told.splice(0)).toEqual(['runtime.snapshot.changed', ...ofCommands]);
-  push(state({ presentationState: 'stopping' }));
-  push(state({ presentationState: 'stopping' }));
+  await push(state({ presentationState: 'stopping' }));
+  await push(state({ presentationState: 'stopping' }));
   items[1] = { ...run(1, 'completed'), type: 'command_execution', exitCode: 1 } as UnifiedContentItem;
-  push(state({ presentationState: 'stopping' }));
+  await push(state({ presentationState: 'stopping' }));
   expect(told).toEqual(['runtime.snapshot.changed', '-', 'runtime.snapshot.changed']);
 });

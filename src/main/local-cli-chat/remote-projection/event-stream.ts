@@ -1,10 +1,16 @@
 import type { UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
-import { type RemoteEvent, remoteEventCodec } from '#shared-types/local-cli-chat/remote-runtime.ts';
+import type { RemoteEvent } from '#shared-types/local-cli-chat/remote-runtime.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot, WorkspaceSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { beforeOf, PathRedaction, pathStartOffset } from './local-paths.ts';
-import { type HeldBack, type RemoteProjection, type SourcedEvent, unfinishedPath } from './projection.ts';
+import {
+  type HeldBack,
+  type RemoteProjection,
+  isForBrowsers,
+  type SourcedEvent,
+  unfinishedPath,
+} from './projection.ts';
 import { streamedTextOf } from './streamed-text.ts';
 import { ToldSessions } from './told-sessions.ts';
 
@@ -29,14 +35,16 @@ export class RemoteEventStream {
     this.#projection = projection;
   }
 
-  push(event: SourcedEvent): RemoteEvent | undefined {
-    if (!this.#told.isNews(event)) return undefined;
-    const isRuntimeEvent = 'runtimeInstanceId' in event;
-    const projection = isRuntimeEvent ? this.#projection.holdingBack(this.#heldBackOf(event)) : this.#projection;
-    const shown = projection.event(isRuntimeEvent && event.type === 'item.delta' ? this.#withWholePaths(event) : event);
-    if (!shown) return undefined;
-    if (isRuntimeEvent) this.#follow(event);
-    return remoteEventCodec.parse(shown);
+  isNews(event: SourcedEvent): boolean {
+    return isForBrowsers(event) && this.#told.isNews(event);
+  }
+
+  async project(event: SourcedEvent): Promise<RemoteEvent | undefined> {
+    if (!('runtimeInstanceId' in event)) return this.#projection.event(event);
+    const projection = this.#projection.holdingBack(this.#heldBackOf(event));
+    const shown = await projection.event(event.type === 'item.delta' ? this.#withWholePaths(event) : event);
+    this.#follow(event);
+    return shown;
   }
 
   rebaseSnapshot({ runtimes }: Pick<WorkspaceSnapshot, 'runtimes'>): void {
@@ -47,7 +55,10 @@ export class RemoteEventStream {
 
   #withWholePaths(event: UnifiedEventOf<'item.delta'>): UnifiedEventOf<'item.delta'> {
     const key = keyOf(event, event.turnId, event.itemId);
-    const { held, before } = this.#streams.get(key) ?? { held: '', before: '' };
+    const stream = this.#streams.get(key);
+    // It may go on with the rest of a path. The browser gets the text with the next snapshot, or when it is complete.
+    if (!stream) return { ...event, delta: { ...event.delta, text: '' } };
+    const { held, before } = stream;
     const text = held + event.delta.text;
     const start = pathStartOffset(text, before) ?? text.length;
     // What began in an earlier piece may have ended in this one.

@@ -65,10 +65,9 @@ function endOfPath(text: string, start: number, from: number, hasBlanks: boolean
   let end = endOfRest(from);
   for (let place = end, words = 0; ; words++) {
     if (place === text.length) return { end, isOpen: true };
+    if (!hasBlanks || text[place] !== ' ' || words === MOST_WORDS) return { end, isOpen: false };
     const soFar = text.slice(Math.max(start, place - 255), place);
-    if (!hasBlanks || text[place] !== ' ' || words === MOST_WORDS || endOfName.test(soFar) || command.test(soFar)) {
-      return { end, isOpen: false };
-    }
+    if (endOfName.test(soFar) || command.test(soFar)) return { end, isOpen: false };
     nextWord.lastIndex = place + 1;
     const [word] = nextWord.exec(text)!;
     const isCut = place + 1 + word.length === text.length;
@@ -96,15 +95,15 @@ function* pathsIn(text: string, beginning: RegExp, from: number, hasBlanks = tru
 
 function withoutPaths(text: string, before: string, beginning = beginnings, hasBlanks?: boolean): string {
   const joined = before + text;
-  let shown = '';
+  const shown: string[] = [];
   let place = before.length;
   for (const { start, end } of pathsIn(joined, beginning, place, hasBlanks)) {
     const path = joined.slice(start, end).replace(/(?<=[/\\])[,;:!?.]+$/, '');
     if (beginning === beginnings && !wholePath.test(path)) continue;
-    shown += joined.slice(place, start) + safeBaseName(path.replaceAll('\\ ', ' '));
+    shown.push(joined.slice(place, start), safeBaseName(path.replaceAll('\\ ', ' ')));
     place = start + path.length;
   }
-  return shown + joined.slice(place);
+  return shown.length === 0 ? text : shown.join('') + joined.slice(place);
 }
 
 /** The name that is left of a path. */

@@ -4,7 +4,6 @@ import {
   type RemoteOperation,
   type RemoteResult,
 } from '#shared-types/local-cli-chat/remote-operations.ts';
-import { createPace } from '../history/pacing.ts';
 import type { WorkspaceSessionPage } from '../history/session-index.ts';
 import type { RemoteData } from '../remote-workspace/index.ts';
 import { copied, given } from './members.ts';
@@ -21,8 +20,8 @@ const projections: Projections = {
   getSnapshot: (snapshot, projection) => projection.workspace(snapshot),
   createDraftSession: (draft, { draft: project }) => project(draft),
   setDraftProject: ({ draft }, { draft: project }) => ({ draft: project(draft) }),
-  listMessages: (history, projection) => projection.history(history, createPace()),
-  listSubagentMessages: (turns, projection) => turns.map(projection.turn),
+  listMessages: (history, projection) => projection.history(history),
+  listSubagentMessages: (turns, projection) => projection.turns(turns),
   listSessionGroups: (page, projection) => ({
     ...copied(page, 'nextCursor', 'hasMore', 'indexRevision'),
     items: page.items.map((group) => ({

@@ -153,7 +153,7 @@ test('a snapshot holds what runs with Claude Code', async () => {
   expect(own.currentTurn?.durationMs).toBe(90_000);
   expect(own.selection).toBeUndefined();
   expect(JSON.stringify(shown)).not.toMatch(/\/home|codex|activeSession/);
-  expect(() => projection.runtime({ ...runtime, session: codex })).toThrow('session_not_visible');
+  await expect(projection.runtime({ ...runtime, session: codex })).rejects.toThrow('session_not_visible');
 });
 
 test('a finished turn lists the files that it leaves', () => {

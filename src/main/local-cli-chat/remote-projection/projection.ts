@@ -35,6 +35,7 @@ import type {
   WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence, UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
+import { createPace } from '../history/pacing.ts';
 import type { PublicEvent } from '../ipc/public-events.ts';
 import { deriveProductResourcesNow } from '../resources/index.ts';
 import { buildFinalFileSummary, type FinalFile } from './final-files.ts';
@@ -159,10 +160,7 @@ export class RemoteProjection {
       ? {}
       : { finalFileSummary: files.map((file) => ({ ...file, resource: this.resource(file.resource) })) };
 
-  #interaction = (request: InteractionRequest): RemoteInteractionRequest =>
-    this.#knowing(request).#interactionWithin(request);
-
-  #interactionWithin(request: InteractionRequest): RemoteInteractionRequest {
+  #interaction = (request: InteractionRequest): RemoteInteractionRequest => {
     const common = copied(request, 'interactionId', 'expiresAt');
     switch (request.kind) {
       case 'permission': {
@@ -202,7 +200,7 @@ export class RemoteProjection {
       case 'mcp_elicitation':
         return { ...common, kind: request.kind, ...this.#told(request, 'serverName', 'prompt') };
     }
-  }
+  };
 
   // ---- Turns ----
 
@@ -210,10 +208,10 @@ export class RemoteProjection {
     const streamed = isTurnRunning && item.status === 'running' ? streamedTextOf(item) : undefined;
     const held = streamed ? this.#heldBack(item, streamed.text) : 0;
     const shown = held > 0 ? withStreamedText(item, streamed!.text.slice(0, -held)) : item;
-    return this.#knowing(item).#itemWithin(shown);
+    return this.#wholeItem(shown);
   };
 
-  #itemWithin(item: UnifiedContentItem): RemoteContentItem {
+  #wholeItem(item: UnifiedContentItem): RemoteContentItem {
     const common = copied(
       item,
       'itemId',
@@ -320,17 +318,30 @@ export class RemoteProjection {
     }
   }
 
-  turn = (turn: UnifiedTurn): RemoteTurn => this.#knowing(turn).#turnWithin(turn);
+  /** Their items can be many: others have their turn between them. */
+  async turns(turns: readonly UnifiedTurn[]): Promise<RemoteTurn[]> {
+    const pace = createPace();
+    const shown: RemoteTurn[] = [];
+    for (const turn of turns) {
+      const within = this.#knowing(turn);
+      const items: RemoteContentItem[] = [];
+      for (const item of turn.items) {
+        items.push(within.#item(item, turn.status === 'running'));
+        await pace();
+      }
+      shown.push(within.#turn(turn, items));
+    }
+    return shown;
+  }
 
-  #turnWithin(turn: UnifiedTurn): RemoteTurn {
-    const isRunning = turn.status === 'running';
-    const startedAt = isRunning ? Date.parse(turn.startedAt ?? '') : Number.NaN;
+  #turn(turn: UnifiedTurn, items: RemoteContentItem[]): RemoteTurn {
+    const startedAt = turn.status === 'running' ? Date.parse(turn.startedAt ?? '') : Number.NaN;
     const now = this.#options.now?.() ?? Date.now();
     return {
       ...copied(turn, 'turnId', 'status', 'itemsView', 'actualModel', 'reasoningEffort', 'startedAt', 'completedAt'),
       ...copied(turn, 'durationMs', 'origin', 'usage'),
       ...(!Number.isNaN(startedAt) && { durationMs: Math.max(0, now - startedAt) }),
-      items: turn.items.map((item) => this.#item(item, isRunning)),
+      items,
       ...given('error', turn.error, this.error),
       ...(isClaude(turn.turnRouteEvidence) && { turnRouteEvidence: evidence(turn.turnRouteEvidence) }),
       ...given('fileDiffStats', turn.fileDiffStats, (stats) =>
@@ -379,10 +390,24 @@ export class RemoteProjection {
     };
   };
 
-  runtime = (runtime: RuntimeSnapshot & { project?: Project }): RemoteRuntimeSnapshot =>
-    this.#from({ session: runtime.session }).#knowing(runtime).#runtimeWithin(runtime);
+  async runtime(runtime: RuntimeSnapshot & { project?: Project }): Promise<RemoteRuntimeSnapshot> {
+    const { currentTurn, subagentTurns = [] } = runtime;
+    const within = this.#from({ session: runtime.session }).#knowing(runtime);
+    const [turn] = currentTurn ? await within.turns([currentTurn]) : [];
+    const ofSubagents = await within.turns(subagentTurns.map((subagent) => subagent.turn));
+    return {
+      ...within.#surroundings(runtime),
+      ...(turn && { currentTurn: turn }),
+      ...(runtime.subagentTurns && {
+        subagentTurns: ofSubagents.map((shown, index) => ({
+          activityId: subagentTurns[index]!.activityId,
+          turn: shown,
+        })),
+      }),
+    };
+  }
 
-  #runtimeWithin(runtime: RuntimeSnapshot & { project?: Project }): RemoteRuntimeSnapshot {
+  #surroundings(runtime: RuntimeSnapshot & { project?: Project }): RemoteRuntimeSnapshot {
     const { selection, appliedRouteEvidence } = runtime;
     return {
       ...copied(runtime, 'persistenceMode', 'runtimeInstanceId', 'processState', 'executionState', 'presentationState'),
@@ -391,7 +416,6 @@ export class RemoteProjection {
       queue: this.#queue(runtime.queue),
       interactions: runtime.interactions.map(this.#interaction),
       sendability: this.#sendability(runtime.sendability),
-      ...given('currentTurn', runtime.currentTurn, this.turn),
       ...given('backgroundTasks', runtime.backgroundTasks, (tasks) =>
         tasks.map((task) => ({
           ...copied(task, 'taskId', 'status', 'active', 'progress', 'usage'),
@@ -399,9 +423,6 @@ export class RemoteProjection {
         })),
       ),
       ...given('activitySummary', runtime.activitySummary, this.#activity),
-      ...given('subagentTurns', runtime.subagentTurns, (turns) =>
-        turns.map(({ activityId, turn }) => ({ activityId, turn: this.turn(turn) })),
-      ),
       ...(isClaude(selection) && { selection: chosen(selection) }),
       ...(isClaude(appliedRouteEvidence) && { appliedRouteEvidence: evidence(appliedRouteEvidence) }),
     };
@@ -420,12 +441,14 @@ export class RemoteProjection {
     };
   };
 
-  workspace(snapshot: WorkspaceSnapshot): RemoteWorkspaceSnapshot {
+  async workspace(snapshot: WorkspaceSnapshot): Promise<RemoteWorkspaceSnapshot> {
     const { claude_code: claude } = snapshot.capabilities;
+    const runtimes: RemoteRuntimeSnapshot[] = [];
+    for (const runtime of snapshot.runtimes) if (isClaude(runtime.session)) runtimes.push(await this.runtime(runtime));
     return {
       ...copied(snapshot, 'schemaVersion', 'revision'),
       drafts: snapshot.drafts.filter(isClaude).map(this.draft),
-      runtimes: snapshot.runtimes.filter(({ session }) => isClaude(session)).map(this.runtime),
+      runtimes,
       capabilities: {
         claude_code: {
           ...copied(claude, 'availability', 'version', 'probedAt', 'textInput', 'imageInput', 'regularFileInput'),
@@ -440,26 +463,17 @@ export class RemoteProjection {
     };
   }
 
-  /** The turns one by one, as they can be many: `pace` lets others have their turn between them. */
-  async history(
-    history: SessionHistory & { project?: Project },
-    pace: () => Promise<void> | undefined,
-  ): Promise<RemoteSessionHistory> {
+  async history(history: SessionHistory & { project?: Project }): Promise<RemoteSessionHistory> {
     const { session, workingDirectory, turns, parentSession, forkedFrom } = history;
     let products: readonly ProductResource[] | undefined;
     const findProducts = () => (products ??= deriveProductResourcesNow({ workingDirectory, turns }).items);
     const within = this.#from({ session, findProducts }).#knowing({ workingDirectory });
-    const shown: RemoteTurn[] = [];
-    for (const turn of turns) {
-      shown.push(within.turn(turn));
-      await pace();
-    }
     return {
       ...copied(history, 'persistenceMode', 'temporaryState', 'titleSource', 'cliVersion', 'createdAt', 'updatedAt'),
       ...copied(history, 'project'),
       session: this.session(session),
       title: within.text(history.title),
-      turns: shown,
+      turns: await within.turns(turns),
       ...(isClaude(parentSession) && { parentSession: this.session(parentSession) }),
       ...(isClaude(forkedFrom) && { forkedFrom: this.session(forkedFrom) }),
       ...given('activitySummary', history.activitySummary, within.#activity),
@@ -476,15 +490,13 @@ export class RemoteProjection {
   }
 
   /** Nothing for what concerns the window alone, or no session that the browser can see. */
-  event(event: SourcedEvent): RemoteEvent | undefined {
-    if ('session' in event && event.session && !isClaude(event.session)) return undefined;
-    const within = this.#knowing(event);
-    return 'session' in event && event.session
-      ? within.#from({ session: event.session }).#eventWithin(event)
-      : within.#eventWithin(event);
+  async event(event: SourcedEvent): Promise<RemoteEvent | undefined> {
+    if (!isForBrowsers(event)) return undefined;
+    const within = 'session' in event && event.session ? this.#from({ session: event.session }) : this;
+    return within.#knowing(event).#eventWithin(event);
   }
 
-  #eventWithin(event: SourcedEvent): RemoteEvent | undefined {
+  async #eventWithin(event: SourcedEvent): Promise<RemoteEvent | undefined> {
     const header = copied(event, 'schemaVersion', 'revision');
     switch (event.type) {
       case 'session_unread.changed':
@@ -515,7 +527,7 @@ export class RemoteProjection {
           sendability: this.#sendability(event.sendability),
         };
       default:
-        return { ...header, ...this.#ofRuntime(event), ...this.#runtimeNews(event) } as RemoteEvent;
+        return { ...header, ...this.#ofRuntime(event), ...(await this.#runtimeNews(event)) } as RemoteEvent;
     }
   }
 
@@ -526,10 +538,12 @@ export class RemoteProjection {
     session: this.session(event.session),
   });
 
-  #runtimeNews(event: RuntimeEvent & { finalFiles?: readonly FinalFile[] }): object {
+  async #runtimeNews(event: RuntimeEvent & { finalFiles?: readonly FinalFile[] }): Promise<object> {
     switch (event.type) {
-      case 'turn.started':
-        return { type: event.type, turn: this.turn(event.turn) };
+      case 'turn.started': {
+        const [turn] = await this.turns([event.turn]);
+        return { type: event.type, turn };
+      }
       case 'item.started':
       case 'item.completed':
         return { ...copied(event, 'type', 'turnId'), item: this.#item(event.item, event.type === 'item.started') };
@@ -566,7 +580,7 @@ export class RemoteProjection {
       case 'permission.changed':
         return copied(event, 'type', 'permissionMode');
       case 'runtime.snapshot.changed':
-        return { type: event.type, snapshot: this.runtime(event.snapshot) };
+        return { type: event.type, snapshot: await this.runtime(event.snapshot) };
       case 'session_activity.changed':
         return { type: event.type, summary: this.#activity(event.summary) };
     }
@@ -574,6 +588,10 @@ export class RemoteProjection {
 }
 
 type RuntimeEvent = Extract<PublicEvent, { runtimeInstanceId: string }>;
+
+/** Browsers know of Claude Code alone. */
+export const isForBrowsers = (event: PublicEvent): boolean =>
+  !('session' in event && event.session && !isClaude(event.session)) && event.type !== 'permission_preferences.changed';
 
 const isClaude = <Entry extends { vendorType: string }>(
   entry: Entry | undefined,
