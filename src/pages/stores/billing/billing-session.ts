@@ -4,6 +4,7 @@ import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { persist } from '#pages/kit/recovery.ts';
 import { until } from '#pages/kit/until.ts';
+import { useLocale } from '#pages/messages/locale.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
 import { MISSED_CREDENTIAL_NOTICES } from '#shared-types/local-cli-chat/requests.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
@@ -30,6 +31,9 @@ export function useBillingSession() {
     (userId) => userId && guidance.beginLoginLifecycle(userId),
     { immediate: true, flush: 'sync' },
   );
+
+  // The service names its plans in the language of the page.
+  watch(useLocale().locale, () => subscription.plans.length > 0 && void subscription.fetchPlans());
 
   function readAgain(): void {
     void credits.request();
