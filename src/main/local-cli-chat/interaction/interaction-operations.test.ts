@@ -64,6 +64,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
       },
     }),
     getRuntime: () => world.live,
+    getRuntimes: () => [],
     getInactiveExecutionSelection: () => undefined,
     setPermissionMode({ permissionMode }) {
       world.modes.push(permissionMode);

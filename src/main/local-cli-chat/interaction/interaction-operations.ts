@@ -11,7 +11,12 @@ import type {
   SubmitMessageResult,
 } from '#shared-types/local-cli-chat/results.ts';
 import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { DraftSession, SelectionChoice, WorkspaceSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import type {
+  DraftSession,
+  RuntimeSnapshot,
+  SelectionChoice,
+  WorkspaceSnapshot,
+} from '#shared-types/local-cli-chat/snapshots.ts';
 import { DraftOperations, type DraftOperationsOptions } from './draft-operations.ts';
 import type { ExistingSessionContextResolver } from './existing-session-context.ts';
 import { InteractionRegistry } from './interaction-registry.ts';
@@ -108,9 +113,18 @@ export class InteractionOperations {
       revision: this.#options.revisionClock.current(),
       ...(this.#activeSession && { activeSession: this.#activeSession }),
       drafts: this.drafts.list(),
-      runtimes: this.interactions.getRuntimeSnapshots(),
+      runtimes: this.#runtimes(),
       capabilities: this.#options.getCapabilities(),
     });
+  }
+
+  /** The running agents, and the sessions without one whose messages wait for the user. */
+  #runtimes(): RuntimeSnapshot[] {
+    const running = this.interactions.getRuntimeSnapshots();
+    const isWaiting = ({ session, snapshot }: RuntimeRecord): boolean =>
+      snapshot.queue.length > 0 && !running.some((runtime) => isSameSession(runtime.session, session));
+    const waiting = this.execution.getRuntimes().filter(isWaiting);
+    return [...running, ...waiting.flatMap(({ session }) => this.execution.getRuntimeSnapshot(session) ?? [])];
   }
 
   // ---- The session on screen ----
