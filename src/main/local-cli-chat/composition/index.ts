@@ -11,7 +11,7 @@ import { startLocalPlugins } from '../local-plugins/index.ts';
 import { openModelCatalog, startModelCatalog } from '../model-catalog/index.ts';
 import { startNotifications } from '../notifications/index.ts';
 import { startProjects } from '../projects/index.ts';
-import { serveResources, startResources } from '../resources/index.ts';
+import { isUntracked, serveResources, startResources } from '../resources/index.ts';
 import { startRuntime } from '../runtime/index.ts';
 import { startSessionPins } from '../session-pins/index.ts';
 import { startSkills } from '../skills/index.ts';
@@ -77,6 +77,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     loadClaudeSkillDisplayNames: skills.displayNames.load,
     programs: PROGRAMS,
     isOwnFolder: (folder) => isImplicitWorkingDirectory(folder, styleOfPlatform()),
+    isUntracked,
   });
   const sessions = startInteraction(chat, {
     history,

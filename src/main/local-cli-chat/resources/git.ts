@@ -2,7 +2,7 @@
  * Git, as it is asked about folders that agents write to: nothing that a repository names may run because we look, and
  * no lock may stand in the way of a commit.
  */
-import { dirname } from 'node:path';
+import { basename, dirname } from 'node:path';
 import { type ProgramResult, runProgram } from '../../kit/run-program.ts';
 
 interface GitLimits {
@@ -29,6 +29,13 @@ export async function runGitIn(
   if (!readsFiles) return start(directory, [command, ...args], limits);
   const filters = await filterSwitches(directory, limits);
   return start(directory, [...filters, command, ...readsFiles, ...args], limits);
+}
+
+/** Whether the file lies in a repository without being a part of it. */
+export async function isUntracked(file: string): Promise<boolean> {
+  const question = ['ls-files', '--others', '--', basename(file)];
+  const { end, code, stdout } = await runGitIn(dirname(file), question, { timeoutMs: 5000, maximumBytes: 10_000 });
+  return end === 'exited' && code === 0 && stdout.length > 0;
 }
 
 /** A submodule has a configuration of its own, which `filterSwitches` does not know. */

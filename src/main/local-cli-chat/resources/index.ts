@@ -12,6 +12,7 @@ import { createResourceOperations } from './resource-operations.ts';
 import { WorkingDirectoryTree } from './working-directory-tree.ts';
 
 export { LocalResourceRegistry };
+export { isUntracked } from './git.ts';
 export { deriveProductResources, deriveProductResourcesNow } from './product-resources.ts';
 
 export interface Resources {

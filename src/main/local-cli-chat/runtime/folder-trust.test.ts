@@ -1,7 +1,9 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { isUntracked } from '../resources/git.ts';
 import { FolderTrust } from './folder-trust.ts';
 
 let home: string;
@@ -25,6 +27,7 @@ const start = (): FolderTrust =>
     home,
     file: join(home, 'data/trusted.json'),
     isOwnFolder: (folder) => folder.endsWith('new-chat'),
+    isUntracked,
     ask,
   });
 
@@ -40,13 +43,20 @@ test.each([
   expect(ask).toHaveBeenCalledTimes(isAsked ? 1 : 0);
 });
 
-test('permissions that Claude Code has noted in a project are no question, a hook beside them is', async () => {
+test('permissions are no question where Claude Code has noted them, but where they came with the folder', async () => {
+  const app = join(home, 'work/app');
+  const git = (...args: string[]) => execFileSync('git', ['-C', app, ...args]);
   const permissions = { allow: ['Bash(npm test)'] };
   const settings = 'work/app/.claude/settings.local.json';
   await put(settings, JSON.stringify({ permissions }));
-  expect(await start().isTrusted(join(home, 'work/app'))).toBe(true);
+  expect(await start().isTrusted(app)).toBe(false);
+  git('init', '--quiet');
+  expect(await start().isTrusted(app)).toBe(true);
+  git('add', '.');
+  expect(await start().isTrusted(app)).toBe(false);
+  git('rm', '--quiet', '--cached', '-r', '.');
   await put(settings, JSON.stringify({ permissions, hooks: {} }));
-  expect(await start().isTrusted(join(home, 'work/app'))).toBe(false);
+  expect(await start().isTrusted(app)).toBe(false);
 });
 
 test('a yes holds for good and for the folders below, a no until the next start', async () => {

@@ -12,6 +12,8 @@ export interface FolderTrustOptions {
   readonly file: string;
   /** Made by the program itself. */
   isOwnFolder(folder: string): boolean;
+  /** Whether the file lies in a repository without being a part of it. */
+  isUntracked(file: string): Promise<boolean>;
   /** Nothing when nobody can be asked. */
   ask(folder: string): Promise<boolean | undefined>;
 }
@@ -19,8 +21,8 @@ export interface FolderTrustOptions {
 /** All of them can name programs that run without a further question. */
 const BEARERS = ['.mcp.json', '.claude/agents', '.claude/commands', '.claude/skills'];
 const SETTINGS = ['.claude/settings.json', '.claude/settings.local.json'];
-/** Claude Code writes them itself when a user allows something for good, and passes over those of a strange folder. */
-const HARMLESS_SETTINGS = new Set(['$schema', 'permissions']);
+/** Claude Code writes them itself when a user allows something for good. */
+const NOTED_SETTINGS = new Set(['$schema', 'permissions']);
 
 /** Whether an agent may run what a folder brings along, as a repository that was only just cloned may do. */
 export class FolderTrust {
@@ -38,13 +40,34 @@ export class FolderTrust {
     const [folder, home] = (await Promise.all(
       [workingDirectory, this.#options.home].map((path) => realpath(path).catch(() => path)),
     )) as [string, string];
-    if (isOwnFolder(workingDirectory) || !(await bringsPrograms(folder, home))) return true;
+    if (isOwnFolder(workingDirectory) || !(await this.#bringsPrograms(folder, home))) return true;
     const trusted = [...(await this.#remembered()), ...(await trustedByClaude(home))];
     // Whoever has once worked in his home has not thereby trusted all that he will ever put there.
     const { contains, key } = localPathRules;
     const counts = (one: string): boolean =>
       key(one) === key(folder) || (contains(one, folder) && !contains(one, home));
     return trusted.some(counts) || this.#questions.run(folder, () => this.#ask(folder));
+  }
+
+  /**
+   * Claude Code looks into the folders above too; the user's own settings lie in his home. Only the file system knows which
+   * other spellings of a name lead to the same file.
+   */
+  async #bringsPrograms(folder: string, home: string): Promise<boolean> {
+    if (folder === home) return false;
+    const found = (names: readonly string[]): string[] => names.map((name) => join(folder, name)).filter(existsSync);
+    if (found(BEARERS).length > 0) return true;
+    const areNoted = await Promise.all(found(SETTINGS).map((file) => this.#isNotedHere(file)));
+    if (areNoted.includes(false)) return true;
+    const above = dirname(folder);
+    return above !== folder && this.#bringsPrograms(above, home);
+  }
+
+  /** What came with a repository or an archive may allow anything. */
+  async #isNotedHere(settings: string): Promise<boolean> {
+    const read = await readJson(settings);
+    const isNoted = isObject(read) && Object.keys(read).every((key) => NOTED_SETTINGS.has(key));
+    return isNoted && this.#options.isUntracked(settings);
   }
 
   async #ask(folder: string): Promise<boolean> {
@@ -61,24 +84,6 @@ export class FolderTrust {
     const stored = await readJson(this.#options.file);
     return isTextList(stored) ? stored : [];
   }
-}
-
-/**
- * Claude Code looks into the folders above too; the user's own settings lie in his home. Only the file system knows which
- * other spellings of a name lead to the same file.
- */
-async function bringsPrograms(folder: string, home: string): Promise<boolean> {
-  if (folder === home) return false;
-  const found = (names: readonly string[]): string[] => names.map((name) => join(folder, name)).filter(existsSync);
-  if (found(BEARERS).length > 0) return true;
-  if ((await Promise.all(found(SETTINGS).map(isHarmless))).includes(false)) return true;
-  const above = dirname(folder);
-  return above !== folder && bringsPrograms(above, home);
-}
-
-async function isHarmless(settings: string): Promise<boolean> {
-  const read = await readJson(settings);
-  return isObject(read) && Object.keys(read).every((key) => HARMLESS_SETTINGS.has(key));
 }
 
 async function trustedByClaude(home: string): Promise<string[]> {

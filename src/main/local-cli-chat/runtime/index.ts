@@ -26,6 +26,8 @@ export interface RuntimeOptions extends Pick<
   programs: string;
   /** Made by the program itself for a chat. */
   isOwnFolder(folder: string): boolean;
+  /** Whether the file lies in a repository without being a part of it. */
+  isUntracked(file: string): Promise<boolean>;
 }
 
 export interface Runtime {
@@ -37,7 +39,7 @@ export interface Runtime {
 export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
   const { desktop, remoteCaller } = chat;
   const { services, folders, exit, diagnostics } = desktop;
-  const { credentialResolver, programs, isOwnFolder, ...launch } = options;
+  const { credentialResolver, programs, isOwnFolder, isUntracked, ...launch } = options;
   const lifecycle = new RuntimeLifecycleManager({ onDiagnostic: ({ code }) => reportDiagnosticCode(code) });
   exit.onExit(bindPowerMonitor(services.power, lifecycle));
   const modelBridge = new LocalModelBridgeProcessManager({
@@ -49,6 +51,7 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
     home: folders.home,
     file: join(folders.userData, 'local-cli/trusted-folders.json'),
     isOwnFolder,
+    isUntracked,
     ask: startFolderQuestions(chat),
   });
   const launchPort = new CompositeNativeLaunch({
