@@ -37,7 +37,7 @@ const call = async (
   return { status: response.status, body: (text ? JSON.parse(text) : undefined) as Record<string, unknown> };
 };
 
-test('a code signs in once, and each refresh token refreshes once', async () => {
+test('a code signs in once, and a refresh token is good until its successor is used', async () => {
   await fetch(`${service.origin}/api/auth/email-otp/send`, {
     method: 'POST',
     headers: { 'content-type': 'application/json' },
@@ -51,12 +51,14 @@ test('a code signs in once, and each refresh token refreshes once', async () => 
   });
 
   const byRefresh = { grant_type: 'refresh_token', refresh_token: first.refresh_token };
+  await grant(byRefresh);
   const { body: second } = await grant(byRefresh);
   expect(second.access_token).not.toBe(first.access_token);
+  const { body: third } = await grant({ ...byRefresh, refresh_token: second.refresh_token });
   expect(await grant(byRefresh)).toMatchObject({ status: 400, body: { error: 'invalid_grant' } });
 
-  await call('/account-self-service/logout', { token: second.access_token, method: 'POST' });
-  expect((await grant({ ...byRefresh, refresh_token: second.refresh_token })).status).toBe(400);
+  await call('/account-self-service/logout', { token: third.access_token, method: 'POST' });
+  expect((await grant({ ...byRefresh, refresh_token: third.refresh_token })).status).toBe(400);
   expect((await call('/account-self-service/profile')).status).toBe(401);
 });
 

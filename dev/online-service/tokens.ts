@@ -20,13 +20,14 @@ interface Claims {
   exp: number;
 }
 
-/** Gives out access and refresh tokens. A refresh token is good for one refresh. */
+/** Gives out access and refresh tokens. A refresh token is good until its successor is used: a reply may be lost. */
 export class Tokens {
   readonly #key = randomBytes(32);
   readonly #accessTokenSeconds: number;
   readonly #sessionsFile?: string;
   /** Refresh token to e-mail address. */
   readonly #sessions: Map<string, string>;
+  readonly #predecessors = new Map<string, string>();
 
   constructor({ accessTokenSeconds = 3600, sessionsFile }: TokenOptions) {
     this.#accessTokenSeconds = accessTokenSeconds;
@@ -49,8 +50,11 @@ export class Tokens {
   refresh(refreshToken: string): TokenReply | undefined {
     const email = this.#sessions.get(refreshToken);
     if (email === undefined) return undefined;
-    this.#sessions.delete(refreshToken);
-    return this.signIn(email);
+    this.#sessions.delete(this.#predecessors.get(refreshToken) ?? '');
+    this.#predecessors.delete(refreshToken);
+    const reply = this.signIn(email);
+    this.#predecessors.set(reply.refresh_token, refreshToken);
+    return reply;
   }
 
   /** The e-mail address behind an access token that is still good. */
