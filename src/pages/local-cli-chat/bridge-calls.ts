@@ -11,6 +11,7 @@ import {
   type UnifiedError,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
+import type { KeptFile } from '#pages/stores/kept-files.ts';
 
 /** The user's sign-in, as the page knows it. */
 export interface SignIn {
@@ -40,11 +41,11 @@ export interface ModelCatalogSource {
 /** Texts by their address, and what is attached to them, which outlive the page. */
 export interface KeptText {
   readonly texts: ReadonlyMap<string, string>;
-  readonly files: ReadonlyMap<string, readonly File[]>;
+  readonly files: ReadonlyMap<string, readonly KeptFile[]>;
   /** Rises when those of an earlier page are here. */
   readonly readings: number;
   keep(address: string, text: string): void;
-  keepFiles(address: string, files: readonly File[]): void;
+  keepFiles(address: string, files: readonly KeptFile[]): void;
 }
 
 export interface ChatPorts {

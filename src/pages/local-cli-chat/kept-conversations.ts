@@ -8,7 +8,7 @@ import type { Conversation, Conversations } from './conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
 import { emptyComposerEditor, type ComposerEditor } from './records.ts';
-import { withFilesAgain } from './registered-files.ts';
+import { filesToKeep, keptBefore } from './registered-files.ts';
 
 export interface KeptConversationsPorts {
   readonly kept: KeptText;
@@ -37,48 +37,39 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
     }),
   );
 
-  const texts = computed(() => {
-    const found = new Map<string, string>();
-    const add = (address: string, text: string): void => void found.set(address, joined(found.get(address), text));
+  const contents = computed(() => {
+    const found = new Map<string, ComposerEditor[]>();
+    const add = (address: string, added: readonly ComposerEditor[]): void =>
+      void found.set(address, [...(found.get(address) ?? []), ...added]);
     for (const { conversation, place } of places.value) {
-      add(WRITTEN + place, conversation.editor.value.text);
-      add(WAITING + place, joined(left.get(conversation)?.text, ...waitingTexts(conversation)));
-    }
-    const newChat = conversations.newChats.persistent.value;
-    found.set(FOLDER, (newChat.editor.value.text && newChat.workingDirectory.value) || '');
-    return found;
-  });
-  watch(texts, (now, before) => {
-    for (const address of before.keys()) if (!now.has(address)) kept.keep(address, '');
-    for (const [address, text] of now) kept.keep(address, text);
-  });
-
-  const files = computed(() => {
-    const found = new Map<string, File[]>();
-    const add = (address: string, contents: readonly ComposerEditor[]): void => {
-      const added = contents.flatMap((content) => withFilesAgain(content).pendingFiles.map(({ file }) => file));
-      found.set(address, [...(found.get(address) ?? []), ...added]);
-    };
-    for (const { conversation, place } of places.value) {
-      const messages = conversations.messagesOf(conversation).filter(({ outcome }) => outcome !== 'failed');
       add(WRITTEN + place, [conversation.editor.value]);
-      add(WAITING + place, [left.get(conversation) ?? emptyComposerEditor, ...messages.map(({ content }) => content)]);
+      add(WAITING + place, [left.get(conversation) ?? emptyComposerEditor, ...waitingIn(conversation)]);
     }
     return found;
   });
-  watch(files, (now, before) => {
-    for (const address of before.keys()) if (!now.has(address)) kept.keepFiles(address, []);
-    for (const [address, attached] of now) kept.keepFiles(address, attached);
+  watch(contents, (now, before) => {
+    for (const address of new Set([...before.keys(), ...now.keys()])) {
+      const written = now.get(address) ?? [];
+      kept.keep(address, joined(written.map(({ text }) => text)));
+      kept.keepFiles(address, written.flatMap(filesToKeep));
+    }
   });
+  watch(
+    () => {
+      const { editor, workingDirectory } = conversations.newChats.persistent.value;
+      return (editor.value.text && workingDirectory.value) || '';
+    },
+    (folder) => kept.keep(FOLDER, folder),
+  );
 
   /** The page knows a message first, and the host's queue knows it after a reload too. */
-  function waitingTexts(conversation: Conversation): Iterable<string> {
+  function waitingIn(conversation: Conversation): ComposerEditor[] {
     const queue = runtimeOf(snapshot.value, conversation.session.value)?.queue ?? [];
-    const waiting = new Map(queue.map(({ operationId, parts }) => [operationId, contentOf(parts).text]));
-    for (const { submission, outcome } of conversations.messagesOf(conversation)) {
-      if (outcome !== 'failed') waiting.set(submission.operationId, submission.text);
+    const waiting = new Map(queue.map(({ operationId, parts }) => [operationId, contentOf(parts)]));
+    for (const { submission, content, outcome } of conversations.messagesOf(conversation)) {
+      if (outcome !== 'failed') waiting.set(submission.operationId, content);
     }
-    return waiting.values();
+    return [...waiting.values()];
   }
 
   function conversationAt(place: string): Conversation {
@@ -89,11 +80,9 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
   }
 
   function readAgain(): void {
-    const pendingFiles = (address: string) =>
-      (kept.files.get(address) ?? []).map((file) => ({ localId: crypto.randomUUID(), file }));
     for (const address of new Set([...kept.texts.keys(), ...kept.files.keys()])) {
       const text = kept.texts.get(address) ?? '';
-      const content = { ...emptyComposerEditor, text, pendingFiles: pendingFiles(address) };
+      const content = { ...emptyComposerEditor, text, pendingFiles: (kept.files.get(address) ?? []).map(keptBefore) };
       if (address === FOLDER) conversations.newChats.persistent.value.workingDirectory.value = text;
       if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), content);
       if (!address.startsWith(WRITTEN)) continue;
@@ -165,4 +154,4 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
   );
 }
 
-const joined = (...texts: readonly (string | undefined)[]): string => texts.filter(Boolean).join('\n\n');
+const joined = (texts: readonly string[]): string => texts.filter(Boolean).join('\n\n');

@@ -1,10 +1,16 @@
 /** Files of the user, and the handles that the host gives out for them. */
 import { succeeded, type ResourceDescriptor, type ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
+import type { KeptFile } from '#pages/stores/kept-files.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import { mergeResources } from './composer-editor.ts';
 import type { ComposerEditor, PendingFile } from './records.ts';
 
 const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
+/** Those that a former page has given to the host, by the handle's id. */
+const filesBefore = new Map<string, PendingFile>();
+
+const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
+  fileOf.get(resource) ?? filesBefore.get(resource.resourceId);
 
 /** The content with a handle in the place of each file. One that is given back brings its handles along. */
 export async function registerFiles(
@@ -26,6 +32,21 @@ export async function registerFiles(
 /** Gives up handles that the host no longer knows; the files are there still. */
 export function withFilesAgain(content: ComposerEditor): ComposerEditor {
   if (content.resources.length === 0) return content;
-  const files = content.resources.flatMap((resource) => fileOf.get(resource) ?? []);
+  const files = content.resources.flatMap((resource) => knownFile(resource) ?? []);
   return { ...content, resources: [], pendingFiles: [...files, ...content.pendingFiles] };
+}
+
+/** All that is attached, for the next page. */
+export const filesToKeep = ({ resources, pendingFiles }: ComposerEditor): KeptFile[] => [
+  ...resources.flatMap((resource) => {
+    const file = knownFile(resource)?.file;
+    return file ? { file, resourceId: resource.resourceId } : [];
+  }),
+  ...pendingFiles.map(({ file }) => ({ file })),
+];
+
+export function keptBefore({ file, resourceId }: KeptFile): PendingFile {
+  const pendingFile = { localId: crypto.randomUUID(), file };
+  if (resourceId !== undefined) filesBefore.set(resourceId, pendingFile);
+  return pendingFile;
 }

@@ -1,5 +1,11 @@
+export interface KeptFile {
+  readonly file: File;
+  /** The host's handle for it, which lasts as long as the host. */
+  readonly resourceId?: string;
+}
+
 /** Files of unsent messages by their address, a record for each account: the browser copies them into its own folder. */
-export type FilesByAddress = ReadonlyMap<string, readonly File[]>;
+export type FilesByAddress = ReadonlyMap<string, readonly KeptFile[]>;
 
 const NAME = 'varlune_kept_files';
 

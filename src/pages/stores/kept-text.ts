@@ -3,7 +3,7 @@ import { onScopeDispose, shallowReactive, shallowRef, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
-import { readFiles, writeFiles, type FilesByAddress } from './kept-files.ts';
+import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kept-files.ts';
 
 const WRITE_MS = 300;
 
@@ -16,7 +16,7 @@ export const useKeptTextStore = defineStore('keptText', () => {
   const auth = useAuthStore();
   const texts = shallowReactive(new Map<string, string>());
   /** What was attached to them. */
-  const files = shallowReactive(new Map<string, readonly File[]>());
+  const files = shallowReactive(new Map<string, readonly KeptFile[]>());
   /** Rises when the texts of an earlier page or sign-in are here again. */
   const readings = shallowRef(0);
   let owner: string | null = null;
@@ -31,9 +31,9 @@ export const useKeptTextStore = defineStore('keptText', () => {
     writing ??= setTimeout(write, WRITE_MS);
   }
 
-  function keepFiles(address: string, kept: readonly File[]): void {
+  function keepFiles(address: string, kept: readonly KeptFile[]): void {
     const before = files.get(address) ?? [];
-    if (before.length === kept.length && before.every((file, place) => file === kept[place])) return;
+    if (before.length === kept.length && before.every((one, place) => isSame(one, kept[place]!))) return;
     if (kept.length === 0) files.delete(address);
     else files.set(address, kept);
     if (owner !== null && isRead) sendFiles(owner, files);
@@ -88,6 +88,8 @@ export const useKeptTextStore = defineStore('keptText', () => {
 
   return { texts, files, readings, keep, keepFiles, forget };
 });
+
+const isSame = (a: KeptFile, b: KeptFile): boolean => a.file === b.file && a.resourceId === b.resourceId;
 
 const bridge = () => pageBridge().varlune?.keptText;
 
