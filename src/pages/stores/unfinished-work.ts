@@ -15,9 +15,13 @@ function unfinishedWork(): string[] {
   return [line('runningTurns', useLocalCliChatStore().runningTitles), line('unsavedFiles', files)].filter(Boolean);
 }
 
-/** Files stand in the lines above, and an answer to an agent ends with its turn. */
+/** Files stand above, and an answer to an agent ends with its turn. What has no text is named by its attachments. */
 function unsentTexts(): string {
-  const texts = [...useKeptTextStore().texts].filter(
+  const { texts: written, files } = useKeptTextStore();
+  const attached = [...files].map(
+    ([address, kept]) => [address, kept.map(({ file }) => file.name).join(', ')] as const,
+  );
+  const texts = [...new Map([...attached, ...written])].filter(
     ([address]) => !/^(?:file|answer|chat-folder|chat-credits|message-details):/.test(address),
   );
   return line(
