@@ -69,17 +69,27 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
   await expect.poll(() => desk.processes.join('\n'), PATIENT).not.toContain('--no-session-persistence');
 });
 
-test('a quit in the middle of an answer keeps its words, and what was attached to the next message', async () => {
+test('a quit in the middle of an answer keeps its words, and what waits behind it with its file', async () => {
+  const attach = (name: string): Promise<void> =>
+    desk.page
+      .locator('input[type=file]')
+      .first()
+      .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('Notes') });
   await desk.workbench.startNewChat();
   await desk.workbench.send('slow: 200');
   await waitForWord('word9');
-  const notes = { name: 'notes.txt', mimeType: 'text/plain', buffer: Buffer.from('Notes') };
-  await desk.page.locator('input[type=file]').first().setInputFiles(notes);
+  await attach('waiting.txt');
+  await desk.workbench.send('say: Later.');
+  await desk.workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' }).waitFor();
+  await desk.page.reload();
+  await desk.workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' }).waitFor(PATIENT);
+  await attach('written.txt');
   expect(await desk.quit()).toBe(0);
   await desk.start();
   await desk.workbench.session('slow: 200').click(PATIENT);
   await waitForWord('word5');
-  await desk.page.getByText('notes.txt').waitFor();
+  await expect.poll(() => desk.workbench.composer.inputValue()).toBe('say: Later.');
+  for (const name of ['waiting.txt', 'written.txt']) await desk.page.getByText(name).waitFor();
 });
 
 test('what a cloned repository would run waits for the trust of the user', async () => {
@@ -130,20 +140,22 @@ test('sessions of a deleted provider wait, with their messages, until the user h
   await workbench.send('say: Another one.');
   await workbench.waitForAnswer('Another one.');
   await workbench.startNewChat();
-  await workbench.send('slow: 60');
+  await workbench.send('slow: 100');
   await workbench.turns.last().getByText('word5').waitFor();
   await workbench.send('say: I waited.');
   await workbench.deleteProvider('Workshop');
-  await waitForWord('word60');
+  await waitForWord('word100');
   await question.waitFor();
-  const waiting = workbench.turns.filter({ hasText: 'say: I waited.' });
-  await waiting.or(workbench.part('localCliChatView-queue')).first().waitFor();
+  const queue = workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' });
+  await queue.waitFor();
 
   await workbench.session('Another one').click();
-  await workbench.turns.filter({ hasText: 'Another one.' }).first().waitFor();
+  await queue.waitFor({ state: 'detached' });
   await question.waitFor();
-  await workbench.session('slow: 60').click();
-  await workbench.turns.filter({ hasText: 'word60' }).first().waitFor();
+  await workbench.session('slow: 100').click();
+  await queue.waitFor();
+  await desk.page.reload();
+  await queue.waitFor(PATIENT);
   await workbench.chooseModel('Claude', 'Claude Sonnet 5');
   await workbench.waitForAnswer('I waited.');
   await question.waitFor({ state: 'detached' });
