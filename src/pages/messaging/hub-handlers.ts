@@ -16,7 +16,7 @@ export function listenToConversations(): void {
   onHubEvent('ReceiveMessage', channels.handleReceiveMessage);
   onHubEvent('ThreadMessageReceived', (message) => channels.conversations.receive(message));
   onHubEvent('MessageRead', channels.handleMessageRead);
-  onHubEvent('MessageRecalled', channels.handleMessageRecalled);
+  for (const store of [channels, thread, threads]) onHubEvent('MessageRecalled', store.handleMessageRecalled);
   onHubEvent('ChannelResponseUnavailable', ({ channelId, clientRequestId }) =>
     useResponseFeedbackStore().consumeTerminal(channelId, clientRequestId),
   );

@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startOnlineService } from '#dev/online-service/index.ts';
-import { writeMessage } from '#dev/online-service/write-message.ts';
+import { recallMessage, writeMessage } from '#dev/online-service/write-message.ts';
 import { openPage } from './testing/live-page.ts';
 
 it('threads, statuses of agents and groups follow what happens at the service', async () => {
@@ -44,6 +44,15 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   await vi.waitFor(() => expect(threads.items.map(({ threadId }) => threadId)).toEqual([question.id]));
   const root = channels.currentMessages.find(({ id }) => id === question.id);
   expect(root?.threadSummary?.replyCount).toBeGreaterThan(0);
+
+  // Taken back, it is read nowhere any more.
+  recallMessage(
+    service.hubs,
+    channel,
+    channel.messages.find(({ id }) => id === question.id)!,
+  );
+  await vi.waitFor(() => expect(threads.items[0]?.rootMessage.recalledAt).toBeDefined());
+  expect([thread.detail?.rootMessage.content, threads.items[0]?.rootMessage.content]).toEqual([undefined, undefined]);
 
   // The group goes, and everything in it.
   const { requestDeleteGroup } = inPage(useGroupLifecycle);

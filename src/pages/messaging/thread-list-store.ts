@@ -3,7 +3,8 @@ import { computed, ref } from 'vue';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { answerForAccount, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
-import { mergeThreadSummary, type ThreadDetail, type ThreadSummary } from './records.ts';
+import type { HubNews } from './hub-news.ts';
+import { mergeThreadSummary, withRecall, type ThreadDetail, type ThreadSummary } from './records.ts';
 import { compareTimes } from './service-time.ts';
 import { createSyncedList, type SyncedList } from './synced-list.ts';
 import { threadApi } from './thread-service.ts';
@@ -85,6 +86,8 @@ export const useThreadListStore = defineStore('threadList', () => {
     fetchThreadList,
     upsertFromSummary,
     removeByChannelId: (channelId: string) => exclude((thread) => thread.channelId === channelId),
+    handleMessageRecalled: ({ messageId }: HubNews['MessageRecalled']) =>
+      list.value.apply((threads) => threads.map((thread) => withRecall(thread, messageId))),
     archiveThread,
   };
 });

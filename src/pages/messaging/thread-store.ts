@@ -8,7 +8,14 @@ import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { useChannelStore } from './channel-store.ts';
 import type { Place } from './conversations.ts';
 import type { OutgoingMessage } from './draft.ts';
-import { mergeThreadSummary, type ChannelMessage, type ThreadDetail, type ThreadSummary } from './records.ts';
+import type { HubNews } from './hub-news.ts';
+import {
+  mergeThreadSummary,
+  withRecall,
+  type ChannelMessage,
+  type ThreadDetail,
+  type ThreadSummary,
+} from './records.ts';
 import { ThreadErrorCodes, threadApi } from './thread-service.ts';
 
 /** The one thread that is open beside its channel. */
@@ -112,6 +119,10 @@ export const useThreadStore = defineStore('thread', () => {
       channels.applyThreadSummary(summary);
       if (detail.value && summary.threadId === detail.value.threadId)
         detail.value = { ...detail.value, summary: mergeThreadSummary(detail.value.summary, summary) };
+    },
+
+    handleMessageRecalled({ messageId }: HubNews['MessageRecalled']): void {
+      if (detail.value) detail.value = withRecall(detail.value, messageId);
     },
 
     handleThreadAccessRevoked(channelId: string): void {
