@@ -83,12 +83,12 @@ export const useUploadStore = defineStore('upload', () => {
     if (task?.status !== 'error') return false;
     const path = await task.filePath;
     if (!path) {
-      task.error = 'The file has to be chosen again';
+      task.error = translate('attachment.chooseAgain');
       return false;
     }
     const file = await getOptionalPlatformAdapter()?.readFileFromPath(path);
     if (!file) {
-      task.error = 'The file is missing or cannot be read';
+      task.error = translate('attachment.unreadable');
       return false;
     }
     await upload(task, file);

@@ -27,7 +27,7 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
   const listReady = shallowRef(false);
   const visits = new Scope();
   const arrival = useGuideArrival();
-  const { resumePendingFirstMessageDelivery } = usePendingFirstMessageDelivery(getComposer);
+  const { showPendingFirstMessage, resumePendingFirstMessageDelivery } = usePendingFirstMessageDelivery(getComposer);
 
   function parameter(name: string): string | null {
     const value = route.params[name];
@@ -64,7 +64,10 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
     if (isArriving) arrival.prepare();
     else arrival.end();
     await open(id, own);
-    if (isArriving && own.isCurrent) await arrival.play();
+    if (isArriving && own.isCurrent) {
+      showPendingFirstMessage(id);
+      await arrival.play();
+    }
     if (own.isCurrent && !problem.value) await resumePendingFirstMessageDelivery(id);
     await showThread(own);
   }

@@ -12,6 +12,7 @@ import { useUploadStore } from '#pages/messaging/upload-store.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 
+/** From the end of a page's requests to its own: a reload breaks them off first. */
 const unloadTime = 500;
 
 interface Composer {
@@ -31,6 +32,13 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
   const firstMessage = usePendingFirstMessageStore();
   let isIssueTold = false;
   let running: { readonly clientRequestId: string; readonly work: Promise<void> } | undefined;
+
+  /** It stands in the composer while the guide page becomes the conversation. */
+  function showPendingFirstMessage(channelId: string): void {
+    const { pending, isLocked } = firstMessage;
+    if (isLocked && pending?.userId === auth.userId && pending.channelId === channelId)
+      channels.draftAt({ channelId }).restore(pending.snapshot);
+  }
 
   /** Never fails. */
   async function resumePendingFirstMessageDelivery(channelId: string): Promise<void> {
@@ -85,7 +93,7 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
       composer.confirmSendSnapshot(clientRequestId);
       feedback.commitSend(channelId, clientRequestId);
     } catch {
-      // A page that is left breaks its requests off. The next one sends the message again, as the same one.
+      // The next page sends it again, as the same one.
       await delay(unloadTime);
       feedback.failSend(channelId, clientRequestId);
       if (!signal.aborted) giveBack('messageComposer.sendFailed');
@@ -112,5 +120,5 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
   const cancelPendingFirstMessageDelivery = (): void => firstMessage.invalidateCoordination();
   onScopeDispose(cancelPendingFirstMessageDelivery);
 
-  return { resumePendingFirstMessageDelivery, cancelPendingFirstMessageDelivery };
+  return { showPendingFirstMessage, resumePendingFirstMessageDelivery, cancelPendingFirstMessageDelivery };
 }
