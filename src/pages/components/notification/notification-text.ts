@@ -1,12 +1,7 @@
 import { isChineseLocale } from '#app-shared/base/text.ts';
 import { translate, useLocale } from '#pages/messages/locale.ts';
 import type { NotificationItem } from '#pages/stores/billing/account-services.ts';
-
-const packNames: Readonly<Record<string, string>> = {
-  'pack-small': 'subscription.paywall.packNames.small',
-  'pack-medium': 'subscription.paywall.packNames.medium',
-  'pack-large': 'subscription.paywall.packNames.large',
-};
+import { packNames } from '#pages/stores/billing/plan-family.ts';
 
 /** Announcements bring their own words; everything else names a text of the catalog. */
 export function localizedNotificationText(item: NotificationItem, part: 'title' | 'message'): string {

@@ -2,15 +2,10 @@ import { computed } from 'vue';
 import { formatCurrency } from '#pages/kit/currency-format.ts';
 import { formatDate, formatDateTime } from '#pages/kit/date-format.ts';
 import { useTranslation, type MessageKey } from '#pages/messages/locale.ts';
-import { planFamily } from '#pages/stores/billing/plan-family.ts';
+import { planFamily, planNames } from '#pages/stores/billing/plan-family.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 
-const planNames: Readonly<Record<string, MessageKey>> = {
-  pro: 'subscription.planPro',
-  'pro-week': 'subscription.planTrial',
-  plus: 'subscription.planPlus',
-  max: 'subscription.planMax',
-};
+const names: typeof planNames = { ...planNames, 'pro-week': 'subscription.planTrial' };
 
 const statuses: Readonly<Record<string, readonly [tone: string, label: MessageKey]>> = {
   active: ['ok', 'subscription.statusActive'],
@@ -48,7 +43,7 @@ export function useSubscriptionFacts() {
     const { planType, computeQuotaUsd = 0, currentPeriodStart, currentPeriodEnd, nextBillingDate } = subscription;
     const period = `${formatDate(currentPeriodStart)} - ${formatDate(currentPeriodEnd)}`;
     const given: [MessageKey, string][] = [
-      ['subscription.currentPlan', t(planNames[planFamily(planType)] ?? 'subscription.planFree')],
+      ['subscription.currentPlan', t(names[planFamily(planType)] ?? 'subscription.planFree')],
       ['subscription.monthlyPrice', price.value],
       ['subscription.computeQuota', `$${computeQuotaUsd.toFixed(2)}`],
       ['subscription.billingPeriod', period],

@@ -2,7 +2,7 @@
 import { computed } from 'vue';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useCheckout } from '#pages/stores/billing/checkout.ts';
-import { planFamily } from '#pages/stores/billing/plan-family.ts';
+import { planFamily, planNames } from '#pages/stores/billing/plan-family.ts';
 import type { SubscriptionPlan } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionUpgradeStore } from '#pages/stores/billing/subscription-upgrade.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
@@ -81,11 +81,10 @@ export function usePlanChoice(paidMode: () => boolean) {
     return t(isTier ? 'subscription.paywall.choosePlan' : 'subscription.getProPlan');
   }
 
-  const familyNames: Readonly<Record<string, string>> = { pro: 'planPro', plus: 'planPlus', max: 'planMax' };
   const currentPlanName = computed(
     () =>
       subscription.plans.find(({ planType }) => planType === currentType.value)?.displayName ||
-      t(`subscription.${familyNames[planFamily(currentType.value)] ?? 'planFree'}`),
+      t(planNames[planFamily(currentType.value)] ?? 'subscription.planFree'),
   );
 
   return {

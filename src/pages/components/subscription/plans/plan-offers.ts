@@ -1,19 +1,17 @@
 /** What the service sells, as the cards of the plan dialog. */
 import { useTranslation } from '#pages/messages/locale.ts';
+import { packNames, planNames } from '#pages/stores/billing/plan-family.ts';
 import type { Paywall, PaywallProduct, PaywallSku, SubscriptionPlan } from '#pages/stores/billing/subscription-api.ts';
 
 const { t } = useTranslation();
 
-export const billingPeriods = ['monthly', 'quarterly', 'yearly'] as const;
+const billingPeriods = ['monthly', 'quarterly', 'yearly'] as const;
 export type PlanTab = 'trial' | (typeof billingPeriods)[number];
 
 /** Its name in the catalog; a tier that has none counts as the first. */
-export function tierName(tier?: string): string {
-  const names: Readonly<Record<string, string>> = { plus: 'planPlus', max: 'planMax' };
-  return t(`subscription.${names[tier?.toLowerCase() ?? ''] ?? 'planPro'}`);
-}
+export const tierName = (tier = ''): string => t(planNames[tier.toLowerCase()] ?? 'subscription.planPro');
 
-export function mapPaywallSku(product: PaywallProduct, sku: PaywallSku): SubscriptionPlan {
+function mapPaywallSku(product: PaywallProduct, sku: PaywallSku): SubscriptionPlan {
   const { isTrial, tier } = product;
   return {
     id: sku.skuCode,
@@ -49,10 +47,10 @@ const textOf = (text?: string | null): string | null => text?.trim() || null;
 type Offers = Paywall | null;
 const inOrder = (cards: readonly SubscriptionPlan[]) => cards.toSorted((one, other) => one.sortOrder - other.sortOrder);
 
-export const trialPlanCards = (paywall: Offers): readonly SubscriptionPlan[] =>
+const trialPlanCards = (paywall: Offers): readonly SubscriptionPlan[] =>
   inOrder(trialsOf(paywall).flatMap((product) => product.skus.map((sku) => mapPaywallSku(product, sku))));
 
-export const paywallPlanCards = (paywall: Offers, billingPeriod: string): readonly SubscriptionPlan[] =>
+const paywallPlanCards = (paywall: Offers, billingPeriod: string): readonly SubscriptionPlan[] =>
   inOrder(
     lastingOf(paywall).flatMap((product) => {
       const sku = product.skus.find((each) => each.billingPeriod === billingPeriod);
@@ -60,18 +58,12 @@ export const paywallPlanCards = (paywall: Offers, billingPeriod: string): readon
     }),
   );
 
-const packNames: Readonly<Record<string, string>> = {
-  'pack-small': 'packNames.small',
-  'pack-medium': 'packNames.medium',
-  'pack-large': 'packNames.large',
-};
-
 export const creditPackCards = (paywall: Offers): readonly SubscriptionPlan[] =>
   inOrder(
     (paywall?.packs ?? []).flatMap((product) => {
       const [sku] = product.skus;
       if (!sku) return [];
-      const name = `subscription.paywall.${packNames[product.productCode] ?? 'packsTitle'}`;
+      const name = packNames[product.productCode] ?? 'subscription.paywall.packsTitle';
       return {
         ...mapPaywallSku(product, sku),
         displayName: textOf(sku.displayName) ?? t(name),
