@@ -1,8 +1,13 @@
 import { computed } from 'vue';
+import { serverContentUrl } from '#pages/client/index.ts';
 import { useAgentStore } from './agent-store.ts';
 import type { CloudAgent } from './records.ts';
 
 export type AgentFace = Pick<CloudAgent, 'name' | 'avatarUrl' | 'defaultAvatarType' | 'isMain'>;
+/** For an `Avatar`. */
+export const avatarOf = ({ name, avatarUrl, defaultAvatarType, isMain }: Partial<AgentFace> = {}) =>
+  ({ type: 'agent', name, src: serverContentUrl(avatarUrl), defaultAvatarType, isMainAgent: isMain }) as const;
+
 export type AgentFaces = ReadonlyMap<string, AgentFace>;
 
 /** By their ids. The same map as long as no agent looks different: their work changes all the time. */

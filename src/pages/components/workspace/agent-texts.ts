@@ -2,8 +2,6 @@
 
 export const changingText = 'Agent 状态变更中，暂不能执行该操作';
 
-export const timeText = (time: string | null | undefined): string => (time ? new Date(time).toLocaleString() : '—');
-
 const runtimeToolsReasons: Readonly<Record<string, string>> = {
   offline: 'Daemon 当前离线，无法读取运行时工具',
   timeout: '读取运行时工具超时',

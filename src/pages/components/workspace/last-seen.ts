@@ -12,10 +12,3 @@ export function lastSeenText(time: string | null | undefined, t: Translate): str
   if (hours < 24) return t('devices.hoursAgo', { count: hours });
   return t('devices.daysAgo', { count: Math.round(hours / 24) });
 }
-
-export function formatLastSeen(time: string | null | undefined, locale: string): string | undefined {
-  const date = new Date(time ?? NaN);
-  if (Number.isNaN(date.getTime())) return undefined;
-  const words = locale === 'zh-Hans' ? 'zh-CN' : 'en-US';
-  return date.toLocaleString(words, { dateStyle: 'medium', timeStyle: 'short' });
-}

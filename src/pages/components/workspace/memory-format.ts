@@ -1,3 +1,4 @@
+import { formatDateTime } from '#pages/kit/date-format.ts';
 import { useTranslation, type MessageKey } from '#pages/messages/locale.ts';
 import type { MemoryFile } from '#pages/workspace/memory-file.ts';
 
@@ -9,12 +10,11 @@ const day = 24 * hour;
 const units = ['B', 'KB', 'MB', 'GB'] as const;
 
 const isChinese = (): boolean => locale.value === 'zh-Hans';
-const formatLocale = (): string => (isChinese() ? 'zh-CN' : 'en-US');
 
 export function sizeText(bytes: number | null | undefined): string {
   if (!Number.isFinite(bytes) || bytes! <= 0) return t('agentDetails.memory.sizeUnknown');
   const power = Math.min(Math.floor(Math.log2(bytes!) / 10), units.length - 1);
-  const number = new Intl.NumberFormat(formatLocale(), { maximumFractionDigits: power === 0 ? 0 : 1 });
+  const number = new Intl.NumberFormat(locale.value, { maximumFractionDigits: power === 0 ? 0 : 1 });
   return `${number.format(bytes! / 1024 ** power)} ${units[power]}`;
 }
 
@@ -30,11 +30,7 @@ function ageText(time: string | null | undefined): string {
   return isChinese() ? `${count} ${long}前` : `${count}${short} ago`;
 }
 
-export function moment(time: string | null | undefined): string {
-  const date = new Date(time ?? '');
-  if (Number.isNaN(date.getTime())) return t('agentDetails.memory.unknownTime');
-  return new Intl.DateTimeFormat(formatLocale(), { dateStyle: 'medium', timeStyle: 'short' }).format(date);
-}
+export const moment = (time: string): string => formatDateTime(time) || t('agentDetails.memory.unknownTime');
 
 export const nameOf = ({ displayName, path }: MemoryFile): string => displayName || path;
 export const metaOf = ({ size, lastModifiedAt }: MemoryFile): string =>
