@@ -8,6 +8,7 @@ import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useAgentStore } from '#pages/workspace/agent-store.ts';
 import type { CloudAgent, CloudAgentDetail } from '#pages/workspace/records.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
+import WorkspaceSettingsView from '#pages/views/workspace/WorkspaceSettingsView.vue';
 import AgentCard from './AgentCard.vue';
 import AgentCreateDialog from './AgentCreateDialog.vue';
 import AgentProfileForm from './AgentProfileForm.vue';
@@ -38,7 +39,7 @@ async function openWorkspace(workspace: object = {}) {
   page.service['GET /api/app/agents/otto'] = () => otto;
   await useWorkspaceStore().load();
   const sent = (method: string): object[] =>
-    page.requests.filter((request) => request.method === method).map(({ body }) => JSON.parse(body));
+    page.requests.filter((request) => request.method === method).map(({ body }) => JSON.parse(body || '{}'));
   return { ...page, sent };
 }
 
@@ -156,4 +157,50 @@ it('a failed order is told in the words of the service', async () => {
   service['POST /api/app/agents/otto/resume'] = () => reply(409, { error: { code: 'App:Busy', message: 'Busy' } });
   await useAgentOrders().resume(otto);
   expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error', message: 'Busy' }]);
+});
+
+it('a workspace loses a computer once however often that is pressed, and is archived only by its typed name', async () => {
+  const { service, sent } = await openWorkspace({ name: 'Lab', concurrencyStamp: 'first' });
+  let machines = [machine('desk'), machine('attic')];
+  service['GET /api/app/workspace-machine'] = () => ({ items: machines });
+  service['POST /api/app/workspace-machine/disassociate'] = () => {
+    machines = [machine('attic')];
+    return {};
+  };
+  service['POST /api/app/workspace/w/archive'] = () => ({ id: 'w', name: 'Lab', status: 'archived' });
+  const page = mount(WorkspaceSettingsView, { attachTo: document.body });
+  await flushPromises();
+  const rows = () => page.findAll('[data-skin-id="workspaceMachines-row"]');
+  const leave = rows()[0]!.get('button');
+  await leave.trigger('click');
+  await leave.trigger('click');
+  await flushPromises();
+  expect(rows()).toHaveLength(1);
+  expect(sent('POST')).toHaveLength(1);
+
+  const dialogButton = (text: string) =>
+    [...document.querySelectorAll<HTMLButtonElement>('[role="dialog"] button, dialog button')].find(
+      (button) => button.textContent?.trim() === text,
+    )!;
+  const open = page.get('[data-skin-id="workspaceArchiving-open"]');
+  const type = async (name: string): Promise<void> => {
+    const field = document.querySelector<HTMLInputElement>('[aria-label="输入工作空间名称"]')!;
+    field.value = name;
+    field.dispatchEvent(new Event('input'));
+    await flushPromises();
+  };
+  await open.trigger('click');
+  await type('lab');
+  expect(dialogButton('确认归档').disabled).toBe(true);
+  await type('Lab ');
+  expect(dialogButton('确认归档').disabled).toBe(false);
+  dialogButton('取消').click();
+  await flushPromises();
+  await open.trigger('click');
+  expect(dialogButton('确认归档').disabled).toBe(true);
+  await type('Lab');
+  dialogButton('确认归档').click();
+  await flushPromises();
+  expect(sent('POST').at(-1)).toEqual({ confirmedName: 'Lab', concurrencyStamp: 'first' });
+  expect(page.findAll('[data-skin-id="workspaceMachines-disassociate"]')).toHaveLength(0);
 });
