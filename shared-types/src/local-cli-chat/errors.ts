@@ -37,40 +37,44 @@ export const unifiedErrorContext = record({
 });
 export interface UnifiedErrorContext extends Infer<typeof unifiedErrorContext> {}
 
+export const errorCategory = oneOf(
+  'authentication',
+  'rate_limit',
+  'permission',
+  'model',
+  'context_limit',
+  'tool',
+  'process',
+  'protocol',
+  'unknown',
+);
+export type ErrorCategory = Infer<typeof errorCategory>;
+
+export const errorStage = oneOf(
+  'selection',
+  'authentication',
+  'credential',
+  'configuration',
+  'process_start',
+  'native_initialization',
+  'input_delivery',
+  'turn_execution',
+  'history',
+  'resource',
+  'session_operation',
+);
+export type ErrorStage = Infer<typeof errorStage>;
+
 const errorWithDetails = (detailMaximum: number) =>
   record({
     context: optional(unifiedErrorContext),
-    category: oneOf(
-      'authentication',
-      'rate_limit',
-      'permission',
-      'model',
-      'context_limit',
-      'tool',
-      'process',
-      'protocol',
-      'unknown',
-    ),
+    category: errorCategory,
     code: optional(identifier),
     message: text,
     details: optional(textValue(detailMaximum)),
     availableCreditsAtFailure: optional(integer),
     retryable: boolean,
-    stage: optional(
-      oneOf(
-        'selection',
-        'authentication',
-        'credential',
-        'configuration',
-        'process_start',
-        'native_initialization',
-        'input_delivery',
-        'turn_execution',
-        'history',
-        'resource',
-        'session_operation',
-      ),
-    ),
+    stage: optional(errorStage),
     vendorType: optional(vendorType),
     session: optional(sessionRef),
     diagnosticId: optional(identifier),
@@ -78,8 +82,6 @@ const errorWithDetails = (detailMaximum: number) =>
 const plainError = errorWithDetails(TEXT_MAXIMUM);
 const bridgeError = errorWithDetails(BRIDGE_DETAIL_MAXIMUM);
 export interface UnifiedError extends Infer<typeof plainError> {}
-export type ErrorCategory = UnifiedError['category'];
-export type ErrorStage = NonNullable<UnifiedError['stage']>;
 
 /** The model bridge reports whole answers of a provider as details. */
 export const unifiedError: Validator<UnifiedError> = (value) => {

@@ -48,7 +48,7 @@ export interface FileChange extends Infer<typeof fileChange> {}
 
 // ---- Prompts of an agent ----
 
-const interactionSubject = oneOf(
+export const interactionSubject = oneOf(
   'command_execution',
   'file_change',
   'permission_profile',
@@ -58,7 +58,7 @@ const interactionSubject = oneOf(
 );
 export type InteractionSubject = Infer<typeof interactionSubject>;
 
-const permissionScope = oneOf('once', 'session');
+export const permissionScope = oneOf('once', 'session');
 export type PermissionScope = Infer<typeof permissionScope>;
 
 const permissionFor = <const Subject extends InteractionSubject>(subject: Subject) => ({

@@ -18,7 +18,19 @@ import {
   variant,
 } from '../codec.ts';
 import { boolean, finiteNumber, integer, name as id, text, utcTimestamp as time } from '../values.ts';
+import { errorCategory, errorStage } from './errors.ts';
+import { interactionSubject, permissionScope } from './messages.ts';
 import { permissionMode, persistenceMode, tokenUsage } from './session.ts';
+import {
+  configurationState,
+  executionState,
+  presentationState,
+  processState,
+  queuePausedReason,
+  queueState,
+  sendability,
+} from './snapshots.ts';
+import { itemActor, itemStatus, itemsView, taskStatus, toolCategory, turnOrigin, turnStatus } from './turns.ts';
 
 /** Peers hear one reason, whatever is wrong. */
 export const remoteCodec = <T>(validate: Validator<T>): Codec<T> => {
@@ -45,36 +57,12 @@ export const remoteSession = record({ vendorType: remoteVendorType, nativeSessio
 export interface RemoteSessionRef extends Infer<typeof remoteSession> {}
 
 export const remoteError = record({
-  category: oneOf(
-    'authentication',
-    'rate_limit',
-    'permission',
-    'model',
-    'context_limit',
-    'tool',
-    'process',
-    'protocol',
-    'unknown',
-  ),
+  category: errorCategory,
   message: text,
   retryable: boolean,
   code: optional(id),
   availableCreditsAtFailure: optional(finiteNumber),
-  stage: optional(
-    oneOf(
-      'selection',
-      'authentication',
-      'credential',
-      'configuration',
-      'process_start',
-      'native_initialization',
-      'input_delivery',
-      'turn_execution',
-      'history',
-      'resource',
-      'session_operation',
-    ),
-  ),
+  stage: optional(errorStage),
   vendorType: optional(remoteVendorType),
   session: optional(remoteSession),
 });
@@ -119,7 +107,7 @@ const permissionFor = <const Subject extends string>(subject: Subject) => ({
   interactionId: id,
   kind: oneOf('permission'),
   subject: oneOf(subject),
-  scopes: listOf(oneOf('once', 'session')),
+  scopes: listOf(permissionScope),
   expiresAt: optional(time),
   reason: optional(text),
 });
@@ -154,7 +142,7 @@ export const remoteInteraction = variant('kind', {
     kind: oneOf('confirmation'),
     title: text,
     prompt: text,
-    subject: optional(oneOf('command_execution', 'file_change', 'permission_profile', 'plan_exit', 'tool', 'other')),
+    subject: optional(interactionSubject),
     confirmLabel: optional(text),
     cancelLabel: optional(text),
     expiresAt: optional(time),
@@ -171,17 +159,15 @@ export type RemoteInteractionRequest = Infer<typeof remoteInteraction>;
 
 // ---- Turns ----
 
-const taskStatus = oneOf('pending', 'in_progress', 'completed', 'failed');
-
 const item = <const Type extends string, Own extends Members>(type: Type, own: Own) =>
   record({
     itemId: id,
     turnId: id,
-    status: oneOf('running', 'completed', 'failed', 'cancelled'),
+    status: itemStatus,
     type: oneOf(type),
     startedAt: optional(time),
     completedAt: optional(time),
-    actor: optional(oneOf('main_agent', 'subagent', 'tool', 'hook', 'runtime')),
+    actor: optional(itemActor),
     parentItemId: optional(id),
     taskId: optional(id),
     ...own,
@@ -217,7 +203,7 @@ export const remoteItem = variant('type', {
     title: optional(text),
     inputSummary: optional(text),
     outputSummary: optional(text),
-    category: optional(oneOf('builtin', 'mcp', 'web', 'file_read', 'search', 'image_view', 'hook', 'other')),
+    category: optional(toolCategory),
     resources: optional(listOf(remoteResource)),
   }),
   skill_call: item('skill_call', { ...called, skillName: optional(text), inputSummary: optional(text) }),
@@ -288,24 +274,11 @@ const outcome = {
 
 export const remoteTurn = record({
   turnId: id,
-  status: oneOf('running', 'completed', 'failed', 'cancelled', 'interrupted'),
-  itemsView: oneOf('not_loaded', 'summary', 'full'),
+  status: turnStatus,
+  itemsView: itemsView,
   items: listOf(remoteItem),
   ...outcome,
-  origin: optional(
-    oneOf(
-      'human',
-      'scheduled',
-      'task_notification',
-      'channel',
-      'peer',
-      'coordinator',
-      'auto_continuation',
-      'local_command',
-      'internal_control',
-      'unknown_native',
-    ),
-  ),
+  origin: optional(turnOrigin),
   turnRouteEvidence: optional(routeEvidence),
   fileDiffStats: optional(listOf(record({ name: id, added: integer, removed: integer }))),
 });
@@ -379,8 +352,6 @@ const queueItem = record({
 });
 export interface RemoteQueueItem extends Infer<typeof queueItem> {}
 const queue = listOf(queueItem);
-const queueState = oneOf('running', 'paused');
-const sendability = record({ canSend: boolean, reason: optional(text) });
 const interactions = listOf(remoteInteraction);
 
 const executionSelection = record({
@@ -395,38 +366,16 @@ export const remoteRuntime = record({
   session: remoteSession,
   persistenceMode,
   runtimeInstanceId: id,
-  processState: oneOf('stopped', 'starting', 'running', 'sleeping', 'stopping'),
-  executionState: oneOf('idle', 'running', 'waiting_interaction'),
-  presentationState: oneOf(
-    'queued',
-    'waiting_response',
-    'running',
-    'waiting_interaction',
-    'stopping',
-    'completed',
-    'cancelled',
-    'failed',
-    'interrupted',
-    'queue_paused',
-  ),
+  processState,
+  executionState,
+  presentationState,
   queueState,
   queue,
   interactions,
   permissionMode,
   sendability,
   currentTurn: optional(remoteTurn),
-  queuePausedReason: optional(
-    oneOf(
-      'turn_cancelled',
-      'process_exited',
-      'acceptance_unknown',
-      'restart_failed',
-      'bridge_recovery_failed',
-      'selection_required',
-      'provider_unavailable',
-      'mcp_reload_failed',
-    ),
-  ),
+  queuePausedReason: optional(queuePausedReason),
   backgroundTasks: optional(
     listOf(
       record({
@@ -447,7 +396,7 @@ export const remoteRuntime = record({
   subagentTurns: optional(listOf(record({ activityId: id, turn: remoteTurn }))),
   selection: optional(executionSelection),
   appliedRouteEvidence: optional(routeEvidence),
-  configurationState: optional(oneOf('restart_required', 'restarting', 'restart_failed', 'mcp_reload_failed')),
+  configurationState: optional(configurationState),
   project: optional(remoteProjectRef),
 });
 export interface RemoteRuntimeSnapshot extends Infer<typeof remoteRuntime> {}

@@ -22,7 +22,7 @@ export interface QueueItem extends Infer<typeof queueItem> {}
 export const queueState = oneOf('running', 'paused');
 export type QueueState = Infer<typeof queueState>;
 
-const queuePausedReason = oneOf(
+export const queuePausedReason = oneOf(
   'turn_cancelled',
   'process_exited',
   'acceptance_unknown',
@@ -62,6 +62,26 @@ export interface SupplierSummary extends Infer<typeof supplierSummary> {}
 
 // ---- Running sessions ----
 
+export const processState = oneOf('stopped', 'starting', 'running', 'sleeping', 'stopping');
+export type ProcessState = Infer<typeof processState>;
+export const executionState = oneOf('idle', 'running', 'waiting_interaction');
+export type ExecutionState = Infer<typeof executionState>;
+export const presentationState = oneOf(
+  'queued',
+  'waiting_response',
+  'running',
+  'waiting_interaction',
+  'stopping',
+  'completed',
+  'cancelled',
+  'failed',
+  'interrupted',
+  'queue_paused',
+);
+export type PresentationState = Infer<typeof presentationState>;
+export const configurationState = oneOf('restart_required', 'restarting', 'restart_failed', 'mcp_reload_failed');
+export type ConfigurationState = Infer<typeof configurationState>;
+
 export const sendability = record({ canSend: boolean, reason: optional(text) });
 export interface Sendability extends Infer<typeof sendability> {}
 
@@ -75,20 +95,9 @@ export const runtimeSnapshot = checkedFirst(
     session: sessionRef,
     persistenceMode,
     runtimeInstanceId: identifier,
-    processState: oneOf('stopped', 'starting', 'running', 'sleeping', 'stopping'),
-    executionState: oneOf('idle', 'running', 'waiting_interaction'),
-    presentationState: oneOf(
-      'queued',
-      'waiting_response',
-      'running',
-      'waiting_interaction',
-      'stopping',
-      'completed',
-      'cancelled',
-      'failed',
-      'interrupted',
-      'queue_paused',
-    ),
+    processState,
+    executionState,
+    presentationState,
     currentTurn: optional(unifiedTurn),
     contextUsage: optional(contextUsage),
     queueState,
@@ -100,15 +109,11 @@ export const runtimeSnapshot = checkedFirst(
     subagentTurns: optional(listOf(subagentTurn)),
     permissionMode,
     appliedRouteEvidence: optional(routeEvidence),
-    configurationState: optional(oneOf('restart_required', 'restarting', 'restart_failed', 'mcp_reload_failed')),
+    configurationState: optional(configurationState),
     sendability,
   }),
 );
 export interface RuntimeSnapshot extends Infer<typeof runtimeSnapshot> {}
-export type ProcessState = RuntimeSnapshot['processState'];
-export type ExecutionState = RuntimeSnapshot['executionState'];
-export type PresentationState = RuntimeSnapshot['presentationState'];
-export type ConfigurationState = NonNullable<RuntimeSnapshot['configurationState']>;
 
 // ---- The whole workbench ----
 

@@ -6,10 +6,13 @@ import { unifiedError } from './errors.ts';
 import { fileChange, interactionRequest, messagePart, resourceDescriptor } from './messages.ts';
 import { sessionRef, tokenUsage, vendorType } from './session.ts';
 
-const itemStatus = oneOf('running', 'completed', 'failed', 'cancelled');
+export const itemStatus = oneOf('running', 'completed', 'failed', 'cancelled');
 export type ItemStatus = Infer<typeof itemStatus>;
 
-const taskStatus = oneOf('pending', 'in_progress', 'completed', 'failed');
+export const itemActor = oneOf('main_agent', 'subagent', 'tool', 'hook', 'runtime');
+export const toolCategory = oneOf('builtin', 'mcp', 'web', 'file_read', 'search', 'image_view', 'hook', 'other');
+
+export const taskStatus = oneOf('pending', 'in_progress', 'completed', 'failed');
 
 const item = <const Type extends string, Own extends Members>(type: Type, own: Own) =>
   record({
@@ -19,7 +22,7 @@ const item = <const Type extends string, Own extends Members>(type: Type, own: O
     type: oneOf(type),
     startedAt: optional(identifier),
     completedAt: optional(identifier),
-    actor: optional(oneOf('main_agent', 'subagent', 'tool', 'hook', 'runtime')),
+    actor: optional(itemActor),
     parentItemId: optional(identifier),
     taskId: optional(identifier),
     ...own,
@@ -55,7 +58,7 @@ export const unifiedContentItem = variant(
       title: optional(text),
       inputSummary: optional(text),
       outputSummary: optional(text),
-      category: optional(oneOf('builtin', 'mcp', 'web', 'file_read', 'search', 'image_view', 'hook', 'other')),
+      category: optional(toolCategory),
       resources: optional(listOf(resourceDescriptor)),
       durationMs: optional(finiteNumber),
       error: optional(unifiedError),
@@ -123,7 +126,7 @@ export interface RouteEvidence extends Infer<typeof routeEvidence> {}
 const fileDiffStat = record({ path: identifierValue(4096), added: integer, removed: integer });
 export interface FileDiffStat extends Infer<typeof fileDiffStat> {}
 
-const turnOrigin = oneOf(
+export const turnOrigin = oneOf(
   'human',
   'scheduled',
   'task_notification',
@@ -137,11 +140,14 @@ const turnOrigin = oneOf(
 );
 export type TurnOrigin = Infer<typeof turnOrigin>;
 
+export const turnStatus = oneOf('running', 'completed', 'failed', 'cancelled', 'interrupted');
+export type TurnStatus = Infer<typeof turnStatus>;
+
 export const itemsView = oneOf('not_loaded', 'summary', 'full');
 
 export const unifiedTurn = record({
   turnId: identifier,
-  status: oneOf('running', 'completed', 'failed', 'cancelled', 'interrupted'),
+  status: turnStatus,
   itemsView,
   items: listOf(unifiedContentItem),
   actualModel: optional(identifier),
@@ -156,4 +162,3 @@ export const unifiedTurn = record({
   fileDiffStats: optional(listOf(fileDiffStat)),
 });
 export interface UnifiedTurn extends Infer<typeof unifiedTurn> {}
-export type TurnStatus = UnifiedTurn['status'];
