@@ -2,7 +2,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type { ProductResource } from '#shared-types/local-cli-chat/local-resources.ts';
-import type { FileChange, ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ContentItemOf, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 
@@ -24,31 +24,39 @@ export function buildFinalFileSummary(
   findProducts: () => readonly ProductResource[],
 ): FinalFile[] {
   if (turn.status === 'running' || turn.itemsView !== 'full' || !hasFinalReply(turn)) return [];
-  const changes = new Map<string, FileChange>();
+  const left = new Map<string, Omit<FinalFile, 'fileId'>>();
   for (const item of turn.items) {
     for (const change of item.type === 'file_change' && item.status !== 'cancelled' ? item.changes : []) {
-      const { changeType, resource, previousResource } = change;
-      if (changeType === 'deleted') changes.delete(fileKey(resource));
-      else if (changeType !== 'moved') changes.set(fileKey(resource), change);
-      else if (previousResource) changes.delete(fileKey(previousResource));
+      const { changeType, resource, previousResource, diff } = change;
+      const key = fileKey(resource);
+      if (changeType === 'deleted') left.delete(key);
+      else if (changeType === 'created') left.set(key, { changeType, resource, ...noLines });
+      else if (changeType !== 'moved') {
+        const { added, removed } = left.get(key) ?? noLines;
+        const edit = countDiffLines(diff);
+        left.set(key, { changeType, resource, added: added + edit.added, removed: removed + edit.removed });
+      } else if (previousResource) left.delete(fileKey(previousResource));
     }
   }
   for (const { source, sourceTurnId, resource } of findProducts()) {
     const isOfTurn = source === 'explicit_registration' && sourceTurnId === turn.turnId;
     const key = fileKey(resource);
-    if (isOfTurn && resource.availability === 'available' && !changes.has(key)) {
-      changes.set(key, { changeType: 'created', resource });
+    if (isOfTurn && resource.availability === 'available' && !left.has(key)) {
+      left.set(key, { changeType: 'created', resource, ...noLines });
     }
   }
   const counts = new Map(turn.fileDiffStats?.map((stat) => [pathKey(stat.path), stat]));
-  return [...changes].map(([key, { changeType, resource, diff }]) => {
+  return [...left].map(([key, file]) => {
+    const { changeType, resource } = file;
     const counted = resource.displayPath === undefined ? undefined : counts.get(pathKey(resource.displayPath));
-    const { added, removed } = changeType === 'created' ? { added: 0, removed: 0 } : (counted ?? countDiffLines(diff));
+    const { added, removed } = changeType === 'created' ? noLines : (counted ?? file);
     const owner = JSON.stringify([accountId, vendorType, nativeSessionId, turn.turnId, key]);
     const fileId = createHmac('sha256', idKey).update(owner).digest('base64url');
-    return { fileId, changeType: changeType as FinalFile['changeType'], resource, added, removed };
+    return { fileId, changeType, resource, added, removed };
   });
 }
+
+const noLines = { added: 0, removed: 0 };
 
 const pathKey = (path: string): string => pathRules(pathStyleOf(path)).key(path);
 

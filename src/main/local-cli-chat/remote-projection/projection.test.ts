@@ -167,6 +167,7 @@ test('a finished turn lists the files that it leaves', () => {
     change('created', 'a'),
     change('created', 'gone'),
     change('modified', 'b'),
+    change('modified', 'b'),
     change('modified', 'a'),
     change('deleted', 'gone'),
     change('created', 'old'),
@@ -191,7 +192,7 @@ test('a finished turn lists the files that it leaves', () => {
       ({ changeType, resource: { name }, added, removed }) => [changeType, name, added, removed].join(' '),
     );
   };
-  const left = ['modified /w/a 2 1', 'modified /w/b 2 1'];
+  const left = ['modified /w/a 2 1', 'modified /w/b 4 2'];
   expect(files(reply('Done.', 'final'))).toEqual(left);
   expect(files(reply('Done.', 'progress'))).toEqual(left);
   expect(files(reply('Done.', 'progress'), { status: 'interrupted' })).toEqual([]);
