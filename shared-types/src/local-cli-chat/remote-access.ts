@@ -159,6 +159,7 @@ export const remoteAccessErrorCodes = [
   'authentication_required',
   'invalid_request',
   'storage_unavailable',
+  'key_ring_unavailable',
   'invalid_remote_state',
   'payload_too_large',
   'remote_access_disabled',

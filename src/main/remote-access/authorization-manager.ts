@@ -20,7 +20,7 @@ import type {
   RemoteAuthorizations,
   RoutingIdentity,
 } from './ports.ts';
-import { RemoteAccessError } from './remote-access-error.ts';
+import { codeForUser, RemoteAccessError } from './remote-access-error.ts';
 import {
   hashBrowserCredential,
   type RemoteAccessStateDocument,
@@ -99,7 +99,8 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
       document = await access.repository.read();
     } catch (failure) {
       console.warn('[RemoteAccess]', errorCode(failure));
-      return { ...nobody, issue: 'storage_unavailable' };
+      const isKeyMissing = codeForUser(failure) === 'key_ring_unavailable';
+      return { ...nobody, issue: isKeyMissing ? 'key_ring_unavailable' : 'storage_unavailable' };
     }
     if (!this.#isSignedIn(account)) return nobody;
 

@@ -1,10 +1,10 @@
 import { errorResult, type FailedResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { remoteAccessChannels } from '#shared-types/extension-channels.ts';
 import { remoteAccessErrorCodes } from '#shared-types/local-cli-chat/remote-access.ts';
-import { errorCode } from '../kit/errors.ts';
 import type { GuardedOperations, OperationRequest } from '../local-cli-chat/ipc/guarded-surface.ts';
 import type { RemoteAccessAuthorizationManager } from './authorization-manager.ts';
 import type { Admission } from './ports.ts';
+import { codeForUser } from './remote-access-error.ts';
 
 /** What the settings page can do. `onDecided` is told after each request: this computer may have to be reached now. */
 export function createRemoteAccessOperations(
@@ -21,7 +21,7 @@ export function createRemoteAccessOperations(
       onDecided();
       return lease.assertCurrent() ? succeeded(data) : remoteAccessFailure('authentication_required');
     } catch (failure) {
-      return remoteAccessFailure(errorCode(failure));
+      return remoteAccessFailure(codeForUser(failure));
     }
   }
   return {

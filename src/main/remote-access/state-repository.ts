@@ -7,7 +7,7 @@ import { writeFileAtomically } from '../kit/atomic-write.ts';
 import { errorCode, isMissingFile } from '../kit/errors.ts';
 import { sha256Hex } from '../kit/hash.ts';
 import { FileTooLargeError, localPathRules, openWithoutLink, readBounded } from '../kit/safe-files.ts';
-import type { SecretBox } from '../kit/secret-box.ts';
+import { type SecretBox, SecretError } from '../kit/secret-box.ts';
 import type { RoutingIdentity } from './ports.ts';
 import { RemoteAccessError } from './remote-access-error.ts';
 import { deriveComputerId, type RemoteAccessStateDocument, remoteAccessStateDocumentCodec } from './state-document.ts';
@@ -142,7 +142,7 @@ export class RemoteAccessStateRepository {
   }
 
   async #write(text: string): Promise<void> {
-    if (!this.#options.secrets.isAvailable) throw new RemoteAccessError('storage_unavailable');
+    if (!this.#options.secrets.isAvailable) throw new SecretError('secure_storage_unavailable');
     const check = async (): Promise<void> => {
       await this.#checkFolder();
       await this.#checkFile().catch((failure: unknown) => {

@@ -78,7 +78,7 @@ export const useRemoteAccessStore = defineStore('remoteAccess', () => {
   function accept(next: RemoteAccessState): void {
     const { enabled, accepting, computerId, issue, currentExchange } = next;
     if (!enabled || !accepting || computerId !== state.value?.computerId) clearExchange();
-    if (issue === 'storage_unavailable' && !computerId) {
+    if ((issue === 'storage_unavailable' || issue === 'key_ring_unavailable') && !computerId) {
       if (state.value) state.value = { ...state.value, accepting: false, issue };
       stale.value = true;
       errorCode.value = issue;
