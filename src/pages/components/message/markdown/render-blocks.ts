@@ -1,6 +1,7 @@
 /** Blocks become elements one by one, never through a text of HTML: markup in an answer stays text. */
 import { h, type FunctionalComponent, type VNodeChild } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
+import { translate } from '#pages/messages/locale.ts';
 import { blockKeys } from './block-keys.ts';
 import { blockWeight, LONGEST_LINE } from './block-weight.ts';
 import { codePartsOf } from './code-parts.ts';
@@ -188,7 +189,8 @@ const ListItemView: FunctionalComponent<InSurroundings & { item: ListItem; itemK
   itemKey,
   surroundings,
 }) => {
-  const box = task && h('input', { type: 'checkbox', checked, disabled: true, tabindex: -1, ...skinned('checkbox') });
+  const state = { type: 'checkbox', checked, disabled: true, 'aria-label': translate('common.done') };
+  const box = task && h('input', { ...state, tabindex: -1, ...skinned('checkbox') });
   const content = [box || undefined, ...renderChildren(children, itemKey, surroundings)];
   return h('li', { class: { task }, ...skinned('listItem') }, content);
 };
