@@ -108,7 +108,9 @@ function rootOf({ account, parameters }: AccountCall): [channel: Channel, root: 
     if (!message) continue;
     if (!channel.members.some(({ memberId }) => memberId === account.id))
       throw new ServiceError(403, 'App:Channel:NotMember');
-    if (message.threadRootId || message.recalledAt) throw new ServiceError(400, 'App:Thread:InvalidRoot');
+    // What was answered before it was recalled keeps its thread.
+    const isRoot = !message.threadRootId && (!message.recalledAt || message.threadSummary);
+    if (!isRoot) throw new ServiceError(400, 'App:Thread:InvalidRoot');
     if (message.senderType === 'system') throw new ServiceError(400, 'App:Thread:RootNotSupported');
     return [channel, message];
   }
