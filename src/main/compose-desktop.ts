@@ -275,6 +275,7 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     diagnostics,
     serveResources: pages.serveResources,
     signedIn: acceptFileActions,
+    signedOut: () => fileActions.operations.cancelAll(),
   };
   return { desktop, shell, mainWindow, tray, updates };
 }

@@ -25,6 +25,8 @@ export interface Desktop {
   serveResources(answer: (request: PageRequest) => Promise<PageResponse | undefined>): void;
   /** To be told whenever the main window's page has signed in. */
   signedIn(): void;
+  /** The same for the end of an account. */
+  signedOut(): Promise<void>;
 }
 
 export interface MainWindowAccess {

@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { createHash, randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
@@ -29,6 +30,14 @@ async function pressByKeyboard(skinId: string): Promise<void> {
     await desk.page.keyboard.press('Tab');
   }
   await desk.page.keyboard.press('Enter');
+}
+
+async function signOut(): Promise<void> {
+  await pressByKeyboard('localCliWorkspaceSidebar-account');
+  await desk.page.locator('[role=menuitem]:focus').waitFor();
+  await desk.page.keyboard.press('End');
+  await desk.page.keyboard.press('Enter');
+  await part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
 }
 
 test('somebody signs in by keyboard alone, and no token lies readable on the disk', async () => {
@@ -77,11 +86,7 @@ test('a sign-out in the middle of the load leaves nothing, on screen or in the h
   service.faults.set('GET /api/app/model-definitions', { ending: 'hang' });
   await desk.page.reload();
   await part('localCliWorkspaceSidebar-account', { hasText: 'ann' }).waitFor(PATIENT);
-  await pressByKeyboard('localCliWorkspaceSidebar-account');
-  await desk.page.locator('[role=menuitem]:focus').waitFor();
-  await desk.page.keyboard.press('End');
-  await desk.page.keyboard.press('Enter');
-  await part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
+  await signOut();
 
   expect(await desk.page.locator('body').innerText()).not.toMatch(/\bann\b|34%|Sonnet/);
   expect(await desk.page.evaluate(() => localStorage.getItem('varlune_auth'))).toBeNull();
@@ -90,4 +95,51 @@ test('a sign-out in the middle of the load leaves nothing, on screen or in the h
     .toMatchObject({ ok: false, error: { code: 'authentication_required' } });
   await expect.poll(daemons, PATIENT).toEqual([]);
   expect(existsSync(join(desk.home, '.varlune/daemon/machine-token'))).toBe(false);
+});
+
+test('whoever signs in while another one is at work finds nothing of his, and it waits for him', async () => {
+  const { surroundings, workbench, page } = desk;
+  const { service } = surroundings;
+  service.faults.clear();
+  await workbench.signIn(EMAIL);
+  await part('localCliExecutionSelector-trigger', { hasText: 'Claude Sonnet 5' }).waitFor(PATIENT);
+  await workbench.send('wait: 100000 say: Too late');
+  await part('localCliWorkspaceSidebar-session', { hasText: 'Too late' }).waitFor(PATIENT);
+  await workbench.startNewChat();
+  await workbench.composer.fill('A letter of Ann');
+  await pressByKeyboard('localCliWorkspaceSidebar-account');
+  service.faults.set('GET /api/app/*', { delayMs: 2000, times: 20 });
+  await page.getByRole('menuitem', { name: '设置' }).click();
+  await part('settingsDialog-root').waitFor();
+
+  // The browser comes back from the page of the other one's provider.
+  const codeVerifier = randomUUID();
+  const granted = new URLSearchParams({
+    redirect_uri: new URL('/auth/callback/google', page.url()).href,
+    state: 'of this attempt',
+    code_challenge: createHash('sha256').update(codeVerifier).digest('base64url'),
+  });
+  const { headers } = await fetch(`${service.origin}/o/oauth2/v2/auth?${granted}`, { redirect: 'manual' });
+  await page.evaluate(
+    ([address, verifier]) => {
+      sessionStorage.setItem('oauth_state', 'of this attempt');
+      sessionStorage.setItem('oauth_code_verifier', verifier!);
+      history.pushState(null, '', address);
+      dispatchEvent(new PopStateEvent('popstate'));
+    },
+    [headers.get('location')!, codeVerifier],
+  );
+  await part('localCliWorkspaceSidebar-account', { hasText: 'google' }).waitFor(PATIENT);
+  await part('localCliExecutionSelector-trigger', { hasText: 'Claude Sonnet 5' }).waitFor(PATIENT);
+  expect(await workbench.composer.inputValue()).toBe('');
+  expect(await part('settingsDialog-root').count()).toBe(0);
+  expect(await page.locator('body').innerText()).not.toMatch(/\bann\b/i);
+  const snapshot = await page.evaluate(() => window.varlune!.localCliChat.getSnapshot());
+  expect(snapshot).toMatchObject({ ok: true, data: { runtimes: [] } });
+  const { devices } = service.accountOf('google.user@example.com');
+  await expect.poll(() => devices.map(({ status }) => status), PATIENT).toEqual(['online']);
+
+  await signOut();
+  await workbench.signIn(EMAIL);
+  await expect.poll(() => workbench.composer.inputValue(), PATIENT).toBe('A letter of Ann');
 });

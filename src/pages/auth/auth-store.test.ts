@@ -106,7 +106,7 @@ it('another account finds every store empty, the same one keeps them', async () 
   expect(ticket.isCurrent).toBe(true);
   service[token] = () => grantFor('noor');
   await auth.loginWithOtp('noor@example.com', '123456');
-  expect(accountsAtReset).toEqual(['mara']);
+  expect(accountsAtReset).toEqual([null]);
   expect(ticket.isCurrent).toBe(false);
 });
 

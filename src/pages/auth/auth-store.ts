@@ -100,7 +100,11 @@ export const useAuthStore = defineStore('auth', () => {
   }
 
   async function applyTokenResponse(reply: TokenResponse, sentRefreshToken?: string): Promise<void> {
-    if (userId.value !== jwtSubject(reply.access_token)) void endAccount();
+    if (userId.value !== jwtSubject(reply.access_token)) {
+      // What begins anew at the end of an account must not find it still here.
+      tokens.value = noTokens;
+      void endAccount();
+    }
     tokens.value = tokensOf(reply, Date.now(), sentRefreshToken);
     if (registration.value !== 'signed_in') void saveTokens(tokens.value);
     await host.sync();

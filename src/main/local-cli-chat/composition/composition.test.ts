@@ -101,6 +101,7 @@ async function startChat() {
     diagnostics: noopLocalCliDiagnostics,
     serveResources: () => {},
     signedIn: () => {},
+    signedOut: async () => {},
   });
   await mainWindow.open();
   onTestFinished(async () => {

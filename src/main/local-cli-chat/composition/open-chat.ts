@@ -40,6 +40,7 @@ export function openChat(desktop: Desktop): OpenedChat {
   });
   const account = new AccountScope(() => host.currentAccountContext());
   account.onSignIn(() => desktop.signedIn());
+  account.onEnd(() => desktop.signedOut());
   account.onEnd(() => desktop.provisioning.upgrades.cancelAndReset());
   const operations: LocalCliChatOperations = {};
   const chat: Chat = {

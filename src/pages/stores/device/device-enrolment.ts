@@ -53,14 +53,11 @@ export async function registerThisComputer(enrolment: Enrolment, isWanted: () =>
 
 /** A list of devices that cannot be read does not undo the enrolment. */
 async function enrol(enrolment: Enrolment): Promise<EnrolmentResult> {
-  const device = useDeviceStore();
   let enrolled: EnrolmentResult | undefined;
   try {
-    return await device.enroll(enrolment, (result) => (enrolled = result));
+    return await useDeviceStore().enroll(enrolment, (result) => (enrolled = result));
   } catch (error) {
     if (enrolled) return enrolled;
-    // What was refused may be one computer too many.
-    await device.loadDevices().catch(() => {});
     throw error;
   }
 }

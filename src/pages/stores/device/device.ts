@@ -76,8 +76,10 @@ export const useDeviceStore = defineStore('device', () => {
     enrolling.value = true;
     lastError.value = null;
     refusedMachineId.value = null;
+    let isEnrolled = false;
     try {
       const result = await deviceApi.enroll(enrolment);
+      isEnrolled = true;
       if (account.isCurrent) {
         onEnrolled(result);
         await loadDevices();
@@ -87,7 +89,11 @@ export const useDeviceStore = defineStore('device', () => {
       if (account.isCurrent) {
         const message = error instanceof Error ? error.message : String(error);
         lastError.value = { code: error instanceof ApiError ? error.code : null, message };
-        refusedMachineId.value = enrolment.machineId;
+        if (!isEnrolled && !isOutage(error)) {
+          refusedMachineId.value = enrolment.machineId;
+          // It may be one computer too many.
+          await loadDevices().catch(() => {});
+        }
       }
       throw error;
     } finally {

@@ -57,7 +57,10 @@ export function useLocalDaemon(): { start: () => Promise<void> } {
       if (!(await claim())) void recoveryPause(0).then(() => persist(claim, () => account.isCurrent));
     },
     async startDaemon() {
-      if (auth.canBootstrapAuthenticatedData && staysSignedIn()) await ask('startupBootstrap', '启动');
+      if (!auth.canBootstrapAuthenticatedData || !staysSignedIn()) return;
+      // The token that lies here lets the daemon work for another account.
+      if (useDeviceStore().hasNoPlace) await ask('logoutTeardownDaemon', '停止');
+      await ask('startupBootstrap', '启动');
     },
   });
 
@@ -84,7 +87,7 @@ export function useLocalDaemon(): { start: () => Promise<void> } {
   };
 }
 
-async function ask(operation: 'startupBootstrap' | 'daemonStop', deed: string): Promise<void> {
+async function ask(operation: 'startupBootstrap' | 'daemonStop' | 'logoutTeardownDaemon', deed: string): Promise<void> {
   try {
     await pageBridge().desktopApi?.[operation]();
   } catch (error) {
