@@ -31,7 +31,9 @@ export async function installPackages() {
   const [major] = process.versions.node.split('.').map(Number);
   if (major < 20) giveUp(`Node 20 or newer is needed; this is ${process.version}.`);
   if (process.platform === 'win32' && process.arch === 'arm64') {
-    giveUp('Node for ARM cannot install this on Windows. Please install the x64 version of Node, which runs there too.');
+    giveUp(
+      'Node for ARM cannot install this on Windows. Please install the x64 version of Node, which runs there too.',
+    );
   }
   const installed = join(root, 'node_modules/.package-lock.json');
   const lock = join(root, 'package-lock.json');
