@@ -7,11 +7,13 @@ import { remoteAccessExchangeCodec, remoteAccessStateCodec } from '#shared-types
 import { SecretBox } from '../kit/secret-box.ts';
 import { RemoteAccessAuthorizationManager } from './authorization-manager.ts';
 import type { Invalidation } from './ports.ts';
+import { codeForUser } from './remote-access-error.ts';
 import { RemoteAccessStateRepository } from './state-repository.ts';
 
 const reversed = (data: Uint8Array): Buffer => Buffer.from(data).reverse();
+const ring = { isOpen: true };
 const secrets = new SecretBox({
-  isAvailable: () => true,
+  isAvailable: () => ring.isOpen,
   backend: () => 'ring',
   encrypt: (text) => reversed(Buffer.from(text)),
   decrypt: (data) => reversed(data).toString(),
@@ -191,4 +193,17 @@ test('a file that is not ours is replaced, a folder that leads elsewhere is not 
   const moved = await start(folder);
   expect((await moved.manager.getState()).issue).toBe('storage_unavailable');
   await expect(moved.manager.setEnabled(true, admission)).rejects.toThrow('storage_unavailable');
+});
+
+test('who has no key ring is told so', async () => {
+  const { folder, manager, admission } = await start();
+  ring.isOpen = false;
+  onTestFinished(() => void (ring.isOpen = true));
+  expect(codeForUser(await manager.setEnabled(true, admission).catch((failure) => failure))).toBe(
+    'key_ring_unavailable',
+  );
+  ring.isOpen = true;
+  await manager.setEnabled(true, admission);
+  ring.isOpen = false;
+  expect((await (await start(folder)).manager.getState()).issue).toBe('key_ring_unavailable');
 });

@@ -24,6 +24,8 @@ const resource = (path: string): ResourceDescriptor => ({
 const common = { turnId: 't', status: 'completed' } as const;
 const error = { category: 'tool', message: `No ${HOME}/x`, retryable: false, details: HOME, session: codex } as const;
 
+const option = (value: string) => ({ value, label: value });
+
 /** One of each kind, every text of which names a path. */
 const items: UnifiedContentItem[] = [
   { ...common, itemId: '1', type: 'user_message', parts: [{ type: 'resource', resource: resource(`${HOME}/a.txt`) }] },
@@ -67,6 +69,17 @@ const items: UnifiedContentItem[] = [
       reason: HOME,
     },
   },
+  {
+    ...common,
+    itemId: '7',
+    type: 'interaction_request',
+    request: {
+      interactionId: 'i',
+      kind: 'question',
+      prompt: 'Which?',
+      questions: [{ questionId: 'q1', prompt: 'Which?', secret: false, options: [HOME, 'No'].map(option) }],
+    },
+  },
 ];
 const turn: UnifiedTurn = {
   turnId: 't',
@@ -108,6 +121,7 @@ test('a history tells everything but the places of this computer, and nothing of
     { childSessions: [claude] },
     { changes: [{ diff: '--- b.txt\n@@\n-- x\n+y' }] },
     { request: { targetName: 'b.txt', reason: 'ann secret' } },
+    { request: { questions: [{ options: [{ value: 'option-1', label: 'ann secret' }, { value: 'No' }] }] } },
   ]);
   expect(shown!.fileDiffStats).toEqual([{ name: 'b.txt', added: 3, removed: 1 }]);
   expect(shown!.finalFileSummary).toMatchObject([{ changeType: 'modified', added: 3, removed: 1 }]);

@@ -1,3 +1,4 @@
+import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import type {
   ActivityEntry,
   CapabilityInvocation,
@@ -37,6 +38,7 @@ import type {
 import type { RouteEvidence, UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { createPace } from '../history/pacing.ts';
 import type { PublicEvent } from '../ipc/public-events.ts';
+import { optionName } from '../remote-workspace/index.ts';
 import { deriveProductResourcesNow } from '../resources/index.ts';
 import { buildFinalFileSummary, type FinalFile } from './final-files.ts';
 import { PathRedaction, pathStartOffset, safeBaseName } from './local-paths.ts';
@@ -107,6 +109,8 @@ export class RemoteProjection {
   // ---- Texts ----
 
   text = (text: string): string => this.#paths.text(text);
+
+  #isTellable = (value: string): boolean => value.length <= IDENTIFIER_MAXIMUM && this.text(value) === value;
 
   #command = (command: string): string => this.#paths.command(command);
 
@@ -187,7 +191,10 @@ export class RemoteProjection {
             ...copied(question, 'questionId', 'secret'),
             ...this.#told(question, 'header', 'prompt'),
             ...given('options', question.options, (options) =>
-              options.map((option) => ({ value: option.value, ...this.#told(option, 'label', 'description') })),
+              options.map((option, index) => ({
+                value: this.#isTellable(option.value) ? option.value : optionName(index),
+                ...this.#told(option, 'label', 'description'),
+              })),
             ),
           })),
         };

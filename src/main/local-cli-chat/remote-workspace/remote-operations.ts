@@ -9,6 +9,7 @@ import type { SessionIndex } from '../history/index.ts';
 import type { DraftOperations } from '../interaction/draft-operations.ts';
 import type { LocalCliChatOperations } from '../LocalCliChatHost.ts';
 import type { RemoteDirectorySelector } from './directory-selector.ts';
+import { withOwnValues } from './question-options.ts';
 import {
   isRemoteExecutionContextCurrent,
   type RemoteExecutionContext,
@@ -214,7 +215,16 @@ export function createRemoteOperations(
     // ---- Turns ----
 
     submitMessage: (input) => dataOf(local.submitMessage?.(input, request)),
-    respondToInteractionRequest: (input) => dataOf(local.respondToInteractionRequest?.(input, request)),
+    async respondToInteractionRequest(input) {
+      const { session, interactionId, response } = input;
+      const runtimes = response.kind === 'question' ? (await dataOf(local.getSnapshot?.(request))).runtimes : [];
+      const asked = runtimes
+        .find((live) => isSameSession(live.session, session))
+        ?.interactions.find((interaction) => interaction.interactionId === interactionId);
+      check();
+      const answer = { ...input, response: withOwnValues(response, asked) };
+      return dataOf(local.respondToInteractionRequest?.(answer, request));
+    },
     async cancelTurn({ runtimeInstanceId, ...input }) {
       await assertRuntime(input.session, runtimeInstanceId);
       return dataOf(local.cancelTurn?.(input, request));

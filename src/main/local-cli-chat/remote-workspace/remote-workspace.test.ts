@@ -251,6 +251,27 @@ describe('sessions', () => {
   });
 });
 
+test('an option whose value the browser must not read is chosen by its name', async () => {
+  const options = ['/home/ann/a.txt', 'No'].map((value) => ({ value, label: value }));
+  const questions = [{ questionId: 'q1', prompt: 'Which?', secret: false, options }];
+  const interactions = [{ interactionId: 'i', kind: 'question', prompt: 'Which?', questions }];
+  const respondToInteractionRequest = vi.fn(() => succeeded(undefined));
+  const getSnapshot = () => succeeded({ runtimes: [{ session: claude, interactions }] });
+  const { ask } = await pair({ getSnapshot, respondToInteractionRequest });
+  const answers = [{ questionId: 'q1', values: ['option-1', 'No', 'My own'] }];
+  await ask('respondToInteractionRequest', {
+    session: claude,
+    interactionId: 'i',
+    response: { kind: 'question', answers },
+  });
+  expect(respondToInteractionRequest).toHaveBeenCalledWith(
+    expect.objectContaining({
+      response: { kind: 'question', answers: [{ questionId: 'q1', values: ['/home/ann/a.txt', 'No', 'My own'] }] },
+    }),
+    expect.anything(),
+  );
+});
+
 test('a browser gets nothing beyond its operations, its access and its sign-in', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { ask, access, binding } = await pair({
