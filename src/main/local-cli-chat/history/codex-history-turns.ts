@@ -13,6 +13,7 @@ import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
 import { countIn, present, timeIn } from '../adapters/native-values.ts';
 import { wordsIn } from './claude-transcript.ts';
+import { readCutOffAnswers } from './codex-cut-off-answers.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
 import { createPace } from './pacing.ts';
@@ -38,7 +39,9 @@ export async function readCodexHistoryTurns(
   const shown: UnifiedTurn[] = [];
   for (const { turn, turnId } of turns) {
     const items: UnifiedContentItem[] = [];
-    for (const item of listIn(turn.items)) {
+    const cutOff = evidence.cutOffAnswers.get(turnId);
+    const answer = cutOff ? [{ type: 'agentMessage', id: `${turnId}:cut-off`, text: cutOff }] : [];
+    for (const item of [...listIn(turn.items), ...answer]) {
       items.push(...convertItem(objectIn(item), turn, turnId, resolvers, evidence.toolOutputs));
       await pace();
     }
@@ -58,15 +61,19 @@ async function readRollout({ locator }: SessionIndexEntry, turns: readonly Named
   const items = turns.flatMap(({ turn }) => listIn(turn.items).map(objectIn));
   const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));
   const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
-  const [toolOutputs, usages] = await Promise.all([
+  const hasCutOff = turns.some(({ turn }) => statusOf(turn) === 'interrupted');
+  const [toolOutputs, usages, cutOffAnswers] = await Promise.all([
     rolloutPath && callIds.size > 0
       ? readCodexRolloutToolOutputs(rolloutPath, callIds).catch(() => new Map<string, unknown>())
       : new Map<string, unknown>(),
     rolloutPath && withoutUsage.length > 0
       ? readRolloutTurnUsage(rolloutPath, withoutUsage).catch(() => new Map<string, TokenUsage>())
       : new Map<string, TokenUsage>(),
+    rolloutPath && hasCutOff
+      ? readCutOffAnswers(rolloutPath).catch(() => new Map<string, string>())
+      : new Map<string, string>(),
   ]);
-  return { toolOutputs, usages };
+  return { toolOutputs, usages, cutOffAnswers };
 }
 
 /** Codex leaves out the middle of long results, and with it the pictures. */

@@ -202,6 +202,17 @@ describe('a stored thread', () => {
     const read = readCodexHistoryTurns({ readThread: async () => response }, entryOf('s', ''), 'full', {});
     await expect(read).rejects.toThrow('Codex thread/read');
   });
+
+  test('a turn that was cut off has the words that the program has put behind its end', async () => {
+    const rolloutPath = join(codexHome, 'rollout.jsonl');
+    const answer = (text: string) => ({ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] });
+    const log = [{ type: 'turn_aborted', turn_id: 'a' }, answer('Half an'), { type: 'task_started' }, answer('Whole')];
+    await writeFile(rolloutPath, log.map((payload) => JSON.stringify({ payload })).join('\n'));
+    const turns = ['a', 'b'].map((id) => ({ id, status: 'interrupted', items: [] }));
+    const threads = { readThread: async () => ({ thread: { id: 's', turns } }) };
+    const read = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', {});
+    expect(read.map(({ items }) => items)).toMatchObject([[{ parts: [{ text: 'Half an' }] }], []]);
+  });
 });
 
 test('usage is found for turns that the log does not name', async () => {

@@ -51,6 +51,10 @@ export class CodexRuntime implements NativeRuntimeHandle {
   readonly #prompts = new Map<CodexInteraction['nativeRequestId'], string | undefined>();
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
   readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
+  #runningTurnId: string | undefined;
+  /** What the running turn is just saying, by item. */
+  readonly #unfinishedWords = new Map<string, string>();
+  #wordsKept: Promise<void> = Promise.resolve();
   #isStopped = false;
 
   constructor(parts: CodexRuntimeParts) {
@@ -115,6 +119,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
   }
 
   async stop(): Promise<void> {
+    if (this.#runningTurnId) await this.interrupt({ turnId: this.#runningTurnId }).catch(() => {});
+    await this.#wordsKept;
     this.#fallSilent();
     await this.#parts.options.codexProcessManager.closeSession(this.#parts.sessionKey);
   }
@@ -151,6 +157,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
     if (codexThreadIdOf(params) !== this.#threadId) return;
 
     output.trace('adapter', notification);
+    this.#keepWords(notification);
     if (method === 'thread/settings/updated') this.#confirmPermissionMode(objectIn(params.threadSettings));
     const inputs = converter.convert(notification);
     output.pass(inputs, notification);
@@ -165,6 +172,21 @@ export class CodexRuntime implements NativeRuntimeHandle {
     if (!isConfirmed || this.#permissionMode.isIn(this.#requestedMode)) return;
     this.#permissionMode.confirm(this.#requestedMode);
     this.#parts.request.onPermissionModeConfirmed(this.runtimeInstanceId, this.#requestedMode);
+  }
+
+  /** Codex forgets an answer that is cut off, so it is told what the user has read. */
+  #keepWords({ method, params }: CodexNotification): void {
+    const id = String(params.itemId ?? objectIn(params.item).id);
+    if (method === 'turn/started') this.#runningTurnId = textIn(objectIn(params.turn).id);
+    else if (method === 'item/agentMessage/delta') {
+      this.#unfinishedWords.set(id, (this.#unfinishedWords.get(id) ?? '') + (textIn(params.delta) ?? ''));
+    } else if (method === 'item/completed') this.#unfinishedWords.delete(id);
+    if (method !== 'turn/completed') return;
+    const words = [...this.#unfinishedWords.values()].join('\n\n');
+    const isCutOff = objectIn(params.turn).status === 'interrupted' && words !== '';
+    this.#unfinishedWords.clear();
+    this.#runningTurnId = undefined;
+    if (isCutOff) this.#wordsKept = this.#parts.client.addAnswer(this.#threadId, words).catch(() => {});
   }
 
   /** A prompt ends without an answer when Codex says so, or with its turn. */

@@ -128,6 +128,12 @@ export class CodexAppServerClient {
     return this.#ask('mcpServerStatus/list', params);
   }
 
+  /** Codex takes it for something that it has said itself. */
+  async addAnswer(threadId: string, text: string): Promise<void> {
+    const item = { type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] };
+    await this.#ask('thread/inject_items', { threadId, items: [item] });
+  }
+
   async turnInterrupt(params: { threadId: string; turnId: string }): Promise<void> {
     await this.#ask('turn/interrupt', params);
   }

@@ -1,0 +1,34 @@
+import { createReadStream } from 'node:fs';
+import { readLines } from '../../kit/lines.ts';
+import { jsonIn, listIn, objectIn, textIn } from '../../kit/json.ts';
+
+/**
+ * What turns had said when they were cut off, by their ids. Codex does not count it among the turn's items: it stands in the
+ * log behind the turn's end, where the program has put it.
+ */
+export async function readCutOffAnswers(path: string): Promise<Map<string, string>> {
+  const answers = new Map<string, string>();
+  let turnId: string | undefined;
+  const file = createReadStream(path);
+  await new Promise<void>((resolve, reject) => {
+    file.on('error', reject);
+    readLines(file, {
+      onEnd: resolve,
+      onLine(line) {
+        if (!/"(?:task_started|turn_aborted|assistant)"/.test(line)) return;
+        const { type, turn_id, role, content } = objectIn(objectIn(jsonIn(line)).payload);
+        if (type === 'task_started') turnId = undefined;
+        else if (type === 'turn_aborted') turnId = textIn(turn_id);
+        else if (role === 'assistant' && turnId !== undefined) {
+          answers.set(
+            turnId,
+            listIn(content)
+              .map((part) => textIn(objectIn(part).text) ?? '')
+              .join(''),
+          );
+        }
+      },
+    });
+  });
+  return answers;
+}
