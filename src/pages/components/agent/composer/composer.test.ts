@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { errorResult, succeeded, type ComposerCommand } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
@@ -234,15 +234,21 @@ describe('credits', () => {
     expect(arrived()).toHaveLength(sent);
   });
 
-  it('it leaves also when another page has been open meanwhile', async () => {
+  it.each([
+    ['it leaves also when another page has been open meanwhile', 23, ['go']],
+    ['it stays in the composer when they come a day later', 25, []],
+  ])('%s', async (_, hours, sent) => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
     const { composer, write, press, arrived } = await openComposer({
       props: { creditGuidance: guidance('credits_exhausted') },
     });
     await write('go');
     await press('Enter');
     composer.unmount();
+    vi.setSystemTime(Date.now() + hours * 3_600_000);
     mount(LocalCliWorkspaceComposer, { props: { creditGuidance: guidance('available') } });
     await flushPromises();
-    expect(arrived()).toEqual(['go']);
+    expect(arrived()).toEqual(sent);
   });
 });

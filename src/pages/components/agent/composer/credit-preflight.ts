@@ -1,6 +1,7 @@
 /** A message for one of the service's own models leaves only when the plan of the user pays for it. */
 import { onMounted, shallowRef, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
+import { parseJson } from '#pages/kit/page-storage.ts';
 import { translate } from '#pages/messages/locale.ts';
 import type { PreflightResult } from '#pages/stores/billing/credit-guidance.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
@@ -20,8 +21,15 @@ const hints: Readonly<Record<string, string>> = {
   unavailable: 'creditGuidance.unavailable',
 };
 
+/** Later nobody expects any more that the message leaves by itself: it stays where it was written. */
+const PATIENCE_MS = 24 * 3_600_000;
+
 interface Content {
   readonly text: string;
+}
+interface Kept {
+  readonly text: string;
+  readonly since: number;
 }
 
 interface Composer {
@@ -44,31 +52,43 @@ export function useCreditPreflight(
   const kept = useKeptTextStore();
 
   /**
-   * What was sent when credits were lacking. It leaves when they come, be it after a restart, unless the user has thought
-   * better of it.
+   * What was sent when credits were lacking. It leaves when they come within a day, be it after a restart, unless the
+   * user has thought better of it.
    */
-  const waiting = shallowRef<Content>();
+  const waiting = shallowRef<{ readonly content: Content; readonly since: number }>();
   const addressOf = (at: string): string => `chat-credits:${at}`;
 
-  function wait(sent: Content | undefined): void {
-    waiting.value = sent;
+  function wait(content: Content, since: number | undefined): void {
+    waiting.value = since === undefined ? undefined : { content, since };
     const at = place();
-    if (at) kept.keep(addressOf(at), sent?.text ?? '');
+    const record: Kept | undefined = since === undefined ? undefined : { text: content.text, since };
+    if (at) kept.keep(addressOf(at), record ? JSON.stringify(record) : '');
+  }
+
+  /** Since when it has been waiting, if it was sent as it stands there now. */
+  function keptSince(at: string | undefined, { text }: Content): number | undefined {
+    const record = parseJson(at && kept.texts.get(addressOf(at))) as Kept | undefined;
+    return text !== '' && record?.text === text ? record.since : undefined;
   }
 
   watch(
     [content, place, () => kept.readings],
     ([now, at, readings], [, formerAt, formerReadings]) => {
       const isOpened = at !== formerAt || readings !== formerReadings;
-      const wasSent = at !== undefined && now.text !== '' && kept.texts.get(addressOf(at)) === now.text;
-      wait((isOpened ? wasSent : now === waiting.value) ? now : undefined);
+      const held = waiting.value?.content === now ? waiting.value.since : undefined;
+      wait(now, isOpened ? keptSince(at, now) : held);
     },
     { immediate: true },
   );
   onMounted(() =>
     watch(
       () => waiting.value !== undefined && guidance()?.state === 'available' && canSend(),
-      (isPaidFor) => isPaidFor && send(),
+      (isPaidFor) => {
+        if (!isPaidFor || !waiting.value) return;
+        const { content: sent, since } = waiting.value;
+        if (Date.now() < since + PATIENCE_MS) send();
+        else wait(sent, undefined);
+      },
       { immediate: true },
     ),
   );
@@ -82,7 +102,7 @@ export function useCreditPreflight(
   return async () => {
     const [credits, asked, { userId }] = [guidance(), target(), auth];
     const sent = content();
-    wait(undefined);
+    wait(sent, undefined);
     if (!credits || asked?.supplier.supplierKind !== 'official') return true;
     if (userId === null) return false;
     const { bannerCategory } = credits;
@@ -91,7 +111,7 @@ export function useCreditPreflight(
       return supplier?.supplierId === asked.supplier.supplierId && model?.modelId === asked.model.modelId;
     });
     if (stale) return false;
-    if (state !== 'available' && state !== 'unavailable' && sent === content()) wait(sent);
+    if (state !== 'available' && state !== 'unavailable' && sent === content()) wait(sent, Date.now());
     const hint = hints[state];
     if (hint) uiToast.warn(translate(hint));
     if (state !== 'available' && bannerCategory !== null && credits.bannerCategory !== null) remind();
