@@ -6,11 +6,11 @@ import { mergeResources } from './composer-editor.ts';
 import type { ComposerEditor, PendingFile } from './records.ts';
 
 const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
-/** Those that a former page has given to the host, by the handle's id. */
+/** Those that a former page has given to the host, by the handle's id, or by name if that page ended right then. */
 const filesBefore = new Map<string, PendingFile>();
 
 const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
-  fileOf.get(resource) ?? filesBefore.get(resource.resourceId);
+  fileOf.get(resource) ?? filesBefore.get(resource.resourceId) ?? filesBefore.get(resource.name);
 
 /** The content with a handle in the place of each file. One that is given back brings its handles along. */
 export async function registerFiles(
@@ -47,6 +47,6 @@ export const filesToKeep = ({ resources, pendingFiles }: ComposerEditor): KeptFi
 
 export function keptBefore({ file, resourceId }: KeptFile): PendingFile {
   const pendingFile = { localId: crypto.randomUUID(), file };
-  if (resourceId !== undefined) filesBefore.set(resourceId, pendingFile);
+  filesBefore.set(resourceId ?? file.name, pendingFile);
   return pendingFile;
 }
