@@ -1,12 +1,15 @@
 import { defineStore } from 'pinia';
 import { computed, ref, watch } from 'vue';
-import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { useConnectionState } from '#pages/messaging/connection-state.ts';
 import { onHubEvent } from '#pages/messaging/messaging-hub.ts';
 import { onNewsMissed } from '#pages/messaging/missed-news.ts';
 import { createMachineLink } from './machine-link.ts';
 import { machinePorts } from './workspace-service.ts';
+
+/** So long a daemon may take to be reached for the first time. */
+const startingTime = 15_000;
 
 /** Whether agents can work on this computer, and since when they cannot. */
 export const useDaemonStore = defineStore('daemon', () => {
@@ -16,13 +19,11 @@ export const useDaemonStore = defineStore('daemon', () => {
 
   /** The link has been up before: only then can it be lost. */
   const hasBeenConnected = ref(false);
-  /** In milliseconds; 0 while there is nothing to report. */
-  const disconnectedAt = ref(0);
+  const isOverdue = ref(false);
   const disconnectBannerDismissed = ref(false);
   watch(
     isConnected,
-    (isUp) => {
-      disconnectedAt.value = isUp ? 0 : Date.now();
+    () => {
       disconnectBannerDismissed.value = false;
       hasBeenConnected.value = true;
     },
@@ -32,14 +33,29 @@ export const useDaemonStore = defineStore('daemon', () => {
   let stopWatching: (() => void) | undefined;
   onAccountEnd(() => {
     stopWatching = undefined;
-    hasBeenConnected.value = disconnectBannerDismissed.value = false;
-    disconnectedAt.value = 0;
+    hasBeenConnected.value = disconnectBannerDismissed.value = isOverdue.value = false;
   });
+
+  /** Until the end of the sign-in, wherever the user goes. */
+  function startPolling(): void {
+    if (stopWatching) return;
+    const account = accountTicket();
+    stopWatching = link.value.watchOver();
+    setTimeout(() => account.isCurrent && (isOverdue.value = true), startingTime);
+  }
 
   watch([link, hubState], ([own, state]) => own.setHubConnected(state === 'connected'), {
     immediate: true,
     flush: 'sync',
   });
+  /** In milliseconds; 0 while there is nothing to report. Without a hub the page itself is offline. */
+  const disconnectedAt = ref(0);
+  watch(
+    () => hasBeenConnected.value && !isConnected.value && hubState.value === 'connected',
+    (isLost) => (disconnectedAt.value = isLost ? Date.now() : 0),
+    { flush: 'sync' },
+  );
+
   onHubEvent('OnDeviceStatusChanged', (status) => link.value.receiveStatus(status));
   // Nothing tells whose it is.
   onHubEvent('DaemonDisconnected', () => link.value.check());
@@ -47,7 +63,10 @@ export const useDaemonStore = defineStore('daemon', () => {
 
   return {
     connectionState: computed(() => (isConnected.value ? 'connected' : 'disconnected')),
-    installState: computed(() => (hasBeenConnected.value ? 'connected' : 'not_installed')),
+    /** For certain: not while the link is on its way, or nobody would tell of it. */
+    isDown: computed(
+      () => !isConnected.value && hubState.value !== 'disconnected' && (hasBeenConnected.value || isOverdue.value),
+    ),
     machineId: computed(() => link.value.machine.value?.machineId ?? null),
     authError: computed(() => link.value.machine.value?.authError ?? null),
     dormantReason: computed(() => link.value.machine.value?.dormantReason ?? null),
@@ -56,7 +75,6 @@ export const useDaemonStore = defineStore('daemon', () => {
     disconnectBannerDismissed,
     dismissDisconnectBanner: () => void (disconnectBannerDismissed.value = true),
     checkStatus: () => link.value.check(),
-    /** Until the end of the sign-in, wherever the user goes. */
-    startPolling: () => void (stopWatching ??= link.value.watchOver()),
+    startPolling,
   };
 });
