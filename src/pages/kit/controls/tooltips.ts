@@ -32,9 +32,10 @@ export function installTooltips(document: Document): void {
     if (owner.getAttribute('aria-label') !== text) owner.setAttribute('aria-describedby', tip.id);
     const { left, width, top, height } = owner.getBoundingClientRect();
     const size = { width: tip.offsetWidth, height: tip.offsetHeight };
-    const centred = new DOMRectReadOnly(left + (width - size.width) / 2, top, size.width, height);
     const room = { width: window.innerWidth, height: window.innerHeight };
-    const place = popupPosition(centred, size, 'bottom-start', room);
+    const place = owner.closest('[data-tip-beside]')
+      ? popupPosition(new DOMRectReadOnly(left, top + (height - size.height) / 2, width), size, 'right-start', room)
+      : popupPosition(new DOMRectReadOnly(left + (width - size.width) / 2, top, 0, height), size, 'bottom-start', room);
     tip.style.left = `${place.left}px`;
     tip.style.top = `${place.top}px`;
   }
