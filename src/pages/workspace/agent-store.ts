@@ -101,8 +101,13 @@ export const useAgentStore = defineStore('agent', () => {
     const query = { archiveStatus: 'active', ...asked };
     const own = (lastQuery.value = { workspaceId, ...query });
     loading.value = true;
-    await attempt((agents) => agents.show(query));
-    if (lastQuery.value === own) loading.value = false;
+    const isWanted = (): boolean => lastQuery.value === own;
+    await attempt((agents) =>
+      agents.show(query).catch((failure) => {
+        if (isWanted()) throw failure;
+      }),
+    );
+    if (isWanted()) loading.value = false;
   }
 
   async function refetch(): Promise<void> {

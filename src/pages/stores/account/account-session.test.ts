@@ -167,3 +167,13 @@ it('a token that ran out while the computer slept is renewed and handed to the h
   await vi.waitFor(() => expect(hostStates.at(-1)).toMatchObject({ accessToken: tokenFor('mara', '2') }));
   expect(load).toHaveBeenCalledOnce();
 });
+
+it('a picture that never loads, under whatever address, does not keep the page asking', async () => {
+  const { service, requests } = startTestPage();
+  let answers = 0;
+  service[profile] = () => ({ displayName: 'Mara', email: '', avatarUrl: `https://pictures.test/mara?${answers++}` });
+  const user = useUserStore();
+  await user.fetchProfile();
+  for (let failures = 0; failures < 10; failures++) await user.refreshProfileOnAvatarError();
+  expect(requests).toHaveLength(4);
+});

@@ -15,6 +15,8 @@ export const useUserStore = defineStore('user', () => {
   const loading = ref(false);
   /** A picture that does not load is asked for anew only once. */
   let triedAvatarUrl: string | null = null;
+  /** Some services name it anew in each answer. */
+  let tries: readonly number[] = [];
 
   const avatarUrl = computed(() => serverContentUrl(profile.value?.avatarUrl));
 
@@ -39,8 +41,10 @@ export const useUserStore = defineStore('user', () => {
 
   async function refreshProfileOnAvatarError(): Promise<void> {
     const broken = avatarUrl.value;
-    if (!broken || broken === triedAvatarUrl) return;
+    tries = tries.filter((time) => Date.now() - time < 60_000);
+    if (!broken || broken === triedAvatarUrl || tries.length >= 3) return;
     triedAvatarUrl = broken;
+    tries = [...tries, Date.now()];
     await fetchProfile();
   }
 
