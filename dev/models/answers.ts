@@ -37,7 +37,8 @@ function report(result = ''): string {
 
 function titleOf(typed: string): string {
   const session = /<session>\s*([\s\S]*?)\s*<\/session>/.exec(typed)?.[1] ?? typed;
-  return session.split(/\s+/).slice(0, 6).join(' ').slice(0, 60);
+  const spoken = session.replace(/^@\S*\//, '');
+  return spoken.split(/\s+/).slice(0, 6).join(' ').slice(0, 60);
 }
 
 const welcome = (typed: string): string => `You said: *${typed.split('\n')[0]}*

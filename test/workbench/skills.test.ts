@@ -82,7 +82,7 @@ async function useSkill(name: string, text: string): Promise<void> {
   await expect.poll(() => JSON.stringify(desk.surroundings.models.requests), PATIENT).toContain(text);
 }
 
-const returnToChat = () => desk.workbench.session('/greeting').first().click();
+const returnToChat = () => desk.workbench.session('greeting').first().click();
 
 // ---- What happens ----
 

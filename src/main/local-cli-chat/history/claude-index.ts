@@ -81,7 +81,7 @@ async function claudeSessionTitle(
   const chosen = normalizeSessionTitle(trimmedTextIn(customTitle));
   if (chosen) return chosen;
   // Without a summary Claude Code gives the latest message for one.
-  for (const text of [firstPrompt, summary].map(trimmedTextIn)) {
+  for (const text of [firstPrompt, summary].map(withoutFolders)) {
     const skillId = managedSkillCommandId(text);
     const skillName = skillId && (await loadSkillName?.(skillId).catch(() => undefined));
     const title = normalizeSessionTitle(
@@ -91,3 +91,7 @@ async function claudeSessionTitle(
   }
   return '';
 }
+
+/** A message may begin with a file, or be one. */
+const withoutFolders = (text: unknown): string =>
+  trimmedTextIn(text).replace(/^@(?:[a-z]:)?[\\/](?:[^\s\\/]*[\\/])*/i, '');

@@ -10,6 +10,7 @@ const sessions = {
     { sessionId: 'b', cwd: '/home/me', lastModified: 2, summary: '/skill-00000000000000000000000000000000 fix it' },
     { sessionId: 'c', lastModified: 3 },
     { sessionId: 'd', lastModified: 'yesterday' },
+    { sessionId: 'e', cwd: '/home/me', lastModified: 1, firstPrompt: '@/home/me/plans/notes of may.txt' },
     'no session',
   ],
 };
@@ -52,6 +53,7 @@ test('titles come from names, summaries and ids', async () => {
   expect(page.ok && page.data.items.map(({ title, titleSource }) => [title, titleSource])).toEqual([
     ['c', 'temporary'],
     ['/review fix it', 'native'],
+    ['notes of may.txt', 'native'],
   ]);
 });
 
@@ -59,7 +61,7 @@ test('a paired browser sees the sessions of Claude Code, and names folders by th
   const { operations } = setUp({ isCurrent: true });
   const groups = await operations.listSessionGroups({ scope: 'active', pageSize: 9 });
   expect(groups.ok && groups.data.items.map(({ displayName, count }) => [displayName, count])).toEqual([
-    ['recent', 2],
+    ['recent', 3],
     ['work', 1],
   ]);
   const key = groups.ok ? groups.data.items[1]?.groupKey : undefined;

@@ -34,8 +34,8 @@ function start() {
 it('asks with the message of the first turn that succeeds, and shows what the agent has stored', async () => {
   const { say, asked, shown, stored, publishIndex } = start();
   await say(claude, 'breaks', 'failed');
-  await say(claude, ' Tidy up ');
-  expect(asked.map(({ description }) => description)).toEqual(['Tidy up']);
+  await say(claude, ' /tidy up ');
+  expect(asked.map(({ description }) => description)).toEqual(['tidy up']);
   stored('Tidying');
   asked[0]!.answer('generated');
   await vi.waitFor(() => expect(publishIndex).toHaveBeenCalledWith('revision'));

@@ -91,7 +91,8 @@ class NativeTitle implements RuntimeFeature {
     if (!this.#eligible) return;
     if (input.type === 'input.accepted') {
       const text = input.parts?.find((part) => part.type === 'text')?.text.trim();
-      if (text) this.#messages.set(input.turnId, text);
+      // Claude Code finds no title for a command, and would name the session after the next message.
+      if (text) this.#messages.set(input.turnId, text.replace(/^\/(?=\S)/, ''));
     }
     if (input.type !== 'turn.completed') return;
     const { turnId, status } = input;
