@@ -8,9 +8,18 @@ export class ApiError extends Error {
   readonly code: string | null;
   /** The parsed reply, its text, or the failure of the transport. */
   readonly body: unknown;
+  /** What the user may read of it. Empty when the message is only for developers. */
+  readonly words: string;
 
-  constructor(status: number, code: string | null, message: string, body: unknown) {
+  constructor(
+    status: number,
+    code: string | null,
+    message: string,
+    body: unknown,
+    words = status > 0 ? message : '',
+  ) {
     super(message);
+    this.words = words;
     this.status = status;
     this.code = code?.replace(/^Tessimor:/, 'App:') ?? null;
     this.body = body;
@@ -32,7 +41,13 @@ export async function apiErrorOf(response: Response, fallbackMessage: string): P
   const text = await response.text().catch(() => '');
   const json = parseJson(text);
   const { code, message } = envelopeOf(json);
-  return new ApiError(response.status, code ?? null, message || fallbackMessage, json ?? text);
+  return new ApiError(response.status, code ?? null, message || fallbackMessage, json ?? text, message ?? '');
+}
+
+/** What a failure tells the user, or nothing. */
+export function wordsOf(error: unknown): string {
+  if (error instanceof ApiError) return error.words;
+  return error instanceof Error ? error.message : '';
 }
 
 const envelopeOf = (body: unknown): ServiceError => (Object(body) as { error?: ServiceError }).error ?? {};

@@ -75,6 +75,7 @@ describe('a call', () => {
       status: 500,
       code: null,
       message: 'API DELETE /im-binding/7 failed (500)',
+      words: '',
       body: '',
     });
     const error = { code: 'Tessimor:Auth:Gone', message: 'Gone.' };
@@ -82,6 +83,7 @@ describe('a call', () => {
     await expect(apiClient.get('/x')).rejects.toMatchObject({
       code: 'App:Auth:Gone',
       message: 'Gone.',
+      words: 'Gone.',
       body: { error },
     });
     await expect(apiClient.get('/unreachable')).rejects.toMatchObject({ status: 0, message: 'Failed to fetch' });

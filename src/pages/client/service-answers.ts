@@ -16,10 +16,9 @@ export function storeErrorOf(
   otherwise = 'error.operationFailedRetry',
   keys: Readonly<Record<string, string>> = {},
 ): StoreError {
-  // Without a reply the message is the browser's own.
-  const { code, message } = error instanceof ApiError && error.status > 0 ? error : { code: null, message: '' };
+  const { code, words } = error instanceof ApiError ? error : { code: null, words: '' };
   const key = keys[code ?? ''];
-  return { code, message: (!key && message) || translate(key ?? otherwise) };
+  return { code, message: (!key && words) || translate(key ?? otherwise) };
 }
 
 /** The service has said no. After any other failure it is open what has happened. */

@@ -1,5 +1,5 @@
 import type { Router } from 'vue-router';
-import { useAuthStore } from '#pages/auth/index.ts';
+import { useAuthStore, wordsOf } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
@@ -35,7 +35,7 @@ async function signOut(): Promise<void> {
     await useAuthStore().logout();
     uiToast.success(translate('profile.logoutSuccess'));
   } catch (error) {
-    uiToast.error((error instanceof Error && error.message) || translate('error.operationFailedRetry'));
+    uiToast.error(wordsOf(error) || translate('error.operationFailedRetry'));
     throw error;
   }
 }
