@@ -11,13 +11,7 @@ export class ApiError extends Error {
   /** What the user may read of it. Empty when the message is only for developers. */
   readonly words: string;
 
-  constructor(
-    status: number,
-    code: string | null,
-    message: string,
-    body: unknown,
-    words = status > 0 ? message : '',
-  ) {
+  constructor(status: number, code: string | null, message: string, body: unknown, words = status > 0 ? message : '') {
     super(message);
     this.words = words;
     this.status = status;

@@ -23,7 +23,8 @@ export function usePressOutside(
         signal,
         capture: true,
       });
-      document.addEventListener('keydown', (event) => isEscape(event) && close(event), { signal });
+      // A dialog above takes the key at the document.
+      window.addEventListener('keydown', (event) => isEscape(event) && close(event), { signal });
     },
     { immediate: true },
   );
