@@ -4,7 +4,7 @@ import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { useConnectionState } from '#pages/messaging/connection-state.ts';
 import { onHubEvent } from '#pages/messaging/messaging-hub.ts';
-import { onNewsMissed } from '#pages/messaging/missed-news.ts';
+import { onNewsMissed, readMissedNews } from '#pages/messaging/missed-news.ts';
 import { createMachineLink } from './machine-link.ts';
 import { machinePorts } from './workspace-service.ts';
 
@@ -13,7 +13,9 @@ const startingTime = 15_000;
 
 /** Whether agents can work on this computer, and since when they cannot. */
 export const useDaemonStore = defineStore('daemon', () => {
-  const link = accountState((account) => createMachineLink(machinePorts(), account));
+  const link = accountState((account) =>
+    createMachineLink({ ...machinePorts(), onDaemonReturn: readMissedNews }, account),
+  );
   const { state: hubState } = useConnectionState();
   const isConnected = computed(() => link.value.isConnected.value);
 
