@@ -52,7 +52,13 @@ export function useRealtimeSession() {
   async function openHub(): Promise<void> {
     const connection = messagingHub.get();
     if (!prepared.has(connection)) prepare(connection);
-    await messagingHub.start();
+    try {
+      await messagingHub.start();
+    } catch (error) {
+      console.warn('[SignalR] Connection failed:', error);
+      throw error;
+    }
+    console.log('[SignalR] Connected');
   }
 
   function prepare(connection: HubConnection): void {
