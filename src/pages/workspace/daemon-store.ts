@@ -38,6 +38,8 @@ export const useDaemonStore = defineStore('daemon', () => {
     hasBeenConnected.value = disconnectBannerDismissed.value = isOverdue.value = false;
   });
 
+  document.addEventListener('visibilitychange', () => !document.hidden && stopWatching && link.value.check());
+
   /** Until the end of the sign-in, wherever the user goes. */
   function startPolling(): void {
     if (stopWatching) return;
