@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { computed } from 'vue';
 import { lookupMessage } from '#app-shared/messages/messages.ts';
 
 const loadLocale = async () => {
@@ -19,18 +20,11 @@ describe('the locale of the page', () => {
     (await loadLocale()).seedDefaultLocale();
     const { useLocale, useTranslation, translate } = await loadLocale();
     const { t } = useTranslation();
-    expect([t('common.cancel'), translate('common.cancel'), document.documentElement.lang]).toEqual([
-      '取消',
-      '取消',
-      'zh-Hans',
-    ]);
+    const label = computed(() => translate('common.cancel'));
+    expect([t('common.cancel'), label.value, document.documentElement.lang]).toEqual(['取消', '取消', 'zh-Hans']);
 
     useLocale().setLocale('en');
-    expect([t('common.cancel'), translate('common.cancel'), document.documentElement.lang]).toEqual([
-      'Cancel',
-      'Cancel',
-      'en',
-    ]);
+    expect([t('common.cancel'), label.value, document.documentElement.lang]).toEqual(['Cancel', 'Cancel', 'en']);
     expect(localStorage.getItem('varlune_locale')).toBe('en');
   });
 

@@ -36,8 +36,8 @@ watchEffect(
 );
 
 function setLocale(code: LocaleCode): void {
-  currentLocale.value = code;
   writeStored(storageKey, code);
+  currentLocale.value = code;
 }
 
 const translateInCurrentLocale: Translate = (key, parameters) => message(currentLocale.value, key, parameters);
@@ -49,6 +49,8 @@ export const useTranslation = () => ({ t: translateInCurrentLocale, locale });
 
 /** For code outside views: a text in the locale of this moment. Another window's choice is followed at once. */
 export const translate: Translate = (key, parameters) => {
+  // Read in any case: a computed text that comes from here changes with it.
+  const own = currentLocale.value;
   const stored = readStored(storageKey);
-  return message(isLocaleCode(stored) ? stored : currentLocale.value, key, parameters);
+  return message(isLocaleCode(stored) ? stored : own, key, parameters);
 };
