@@ -64,6 +64,8 @@ it.each([
   [{ eligible: false, zeroRefund: true, ineligibilityCode: 'window_expired' }, {}, /no refundable unused quota/],
   [{ eligible: false }, { disabledReasonCode: 'window_expired' }, /refund window has expired/],
   [{ eligible: false }, {}, /not eligible/],
+  [{ eligible: false, ineligibilityCode: 'a_new_reason' }, {}, /not eligible/],
+  [undefined, { submissionEnabled: true }, /cannot be loaded right now/],
   [undefined, undefined, /cannot be loaded right now/],
 ])('no refund for %o with %o', async (quote, capability, told) => {
   await openRefund(quote, capability);

@@ -64,9 +64,12 @@ export function useRefundOffer() {
 
   const refusal = computed(() => {
     const { quote, capability } = refunds;
-    const code = quote?.ineligibilityCode || capability?.disabledReasonCode;
     if (quote?.zeroRefund) return t('refund.zeroRefund');
-    return t(code ? `refund.disabled_${code}` : 'refund.ineligible');
+    // Without a quote nobody knows whether the service would refund.
+    const code = quote?.ineligibilityCode || capability?.disabledReasonCode || (quote ? '' : 'unavailable');
+    const key = `refund.disabled_${code}`;
+    const reason = t(key);
+    return reason === key ? t('refund.ineligible') : reason;
   });
 
   return {
