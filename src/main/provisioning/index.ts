@@ -131,6 +131,7 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
     installer,
     verifier,
     registry,
+    commandPath: (tool) => runtime.legacyCliEntry(tool),
     pinnedCliVersion,
     latestVersion,
     onUnpinned: (cli) => upgrades.register(cli),

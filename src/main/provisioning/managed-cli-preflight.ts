@@ -8,6 +8,7 @@ import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import type { CliPreflightFailure, ManagedCliTool } from '#shared-types/desktop-records.ts';
 import { errorMessage } from '../kit/errors.ts';
 import type { CliInstaller } from './cli-install.ts';
+import { placeAgentCommand } from './agent-command.ts';
 import { hasPlatformDependency } from './cli-platform-package.ts';
 import { preflightTrace, type EmitDiagnostic, type Trace } from './managed-cli-diagnostics.ts';
 import { versionNumberIn, type CliVersionVerification, type ManagedCliVersionVerifier } from './managed-cli-process.ts';
@@ -29,6 +30,8 @@ export interface ManagedCliPreflightOptions {
   installer: CliInstaller;
   verifier: ManagedCliVersionVerifier;
   registry: ManagedCliRegistry;
+  /** Where the user starts the agent from a terminal. */
+  commandPath: (tool: ManagedCliTool) => string;
   /** Nothing for a tool that follows the registry's newest version. */
   pinnedCliVersion: (tool: ManagedCliTool) => string | undefined;
   latestVersion: (tool: ManagedCliTool) => Promise<string>;
@@ -74,7 +77,8 @@ export class ManagedCliPreflight {
   }
 
   async run(tool: ManagedCliTool): Promise<void> {
-    const { storage, registry, pinnedCliVersion, publish, hasMainWindow, log, emitDiagnostic } = this.#options;
+    const { storage, registry, commandPath, pinnedCliVersion, publish, hasMainWindow, log, emitDiagnostic } =
+      this.#options;
     if (!hasMainWindow()) throw new Error(NO_MAIN_WINDOW);
     const { vendorType, step } = managedClis[tool];
     const trace = preflightTrace(tool, this.#clock, emitDiagnostic);
@@ -86,6 +90,9 @@ export class ManagedCliPreflight {
       installed ?? (await this.#repairs.run(tool, () => this.#oneByOne.run(() => this.#repair(tool, pinned, trace))));
 
     registry.register(vendorType, path, cutUnits(version, IDENTIFIER_MAXIMUM));
+    await placeAgentCommand(commandPath(tool), path).catch((error: unknown) => {
+      log.warn(`[ManagedCliActivation:${tool}] no command for the terminal`, errorMessage(error));
+    });
     const removed = await storage.cleanupObsoleteVersions(tool);
     if (removed.length > 0) log.info(`[ManagedCliActivation:${tool}] removed`, removed.join(', '));
     if (!pinned) await this.#announceUnpinned(tool, path, version);

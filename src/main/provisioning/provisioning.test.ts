@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -129,6 +130,8 @@ test('an empty profile gets both agents in one start, and the next start runs no
   expect(await versionsOf('codex')).toEqual(['0.154.0']);
   const executablePath = join(home, claude);
   expect(first.registry.getLaunchTarget('claude_code')).toMatchObject({ ok: true, executablePath });
+  const inTerminal = (command: string): string => execFileSync(join(home, 'node/bin', command), { encoding: 'utf8' });
+  expect(['claude', 'codex'].map(inTerminal)).toEqual(['agent 2.1.277\n', 'agent 0.154.0\n']);
 
   await writeFile(calls, '');
   const manifest = () => readFile(join(home, 'managed-cli/codex/active.json'), 'utf8');

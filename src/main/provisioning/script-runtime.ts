@@ -63,7 +63,10 @@ export class ScriptRuntime {
     return this.nodePath && ifPresent(join(this.directory, packages, 'npm/bin/npm-cli.js'));
   }
 
-  /** An agent that was installed into the runtime itself, as the first versions of the program did. */
+  /**
+   * The agent's command, which leads to its active version. The first versions of the program installed the agent itself
+   * there.
+   */
   legacyCliEntry(tool: ManagedCliTool): string {
     return join(this.binDirectory, managedClis[tool].command + (this.#platform === 'win32' ? '.cmd' : ''));
   }
