@@ -1,6 +1,7 @@
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import { bytesReply } from '../kit/reply.ts';
 import type { Attachment } from './records/conversations.ts';
+import { hoursFromNow } from './records/ids.ts';
 import { type AccountCall, type Routes, type ServiceCall, ServiceError } from './routes.ts';
 
 export interface Upload extends Attachment {
@@ -22,7 +23,15 @@ export const attachmentRoutes: Routes<AccountCall> = {
   'GET /attachment/{id}/download'({ account, parameters, origin }) {
     const upload = account.workspace.uploads.find(({ attachmentId }) => attachmentId === parameters.id);
     if (!upload) throw new ServiceError(404, 'App:Attachment:NotFound');
-    return { downloadUrl: origin + attachmentPath(upload.attachmentId), fileName: upload.fileName };
+    const { attachmentId, fileName, contentType, sizeBytes, content } = upload;
+    return {
+      downloadUrl: origin + attachmentPath(attachmentId),
+      fileName,
+      contentType,
+      sizeBytes,
+      checksum: createHash('sha256').update(content).digest('hex'),
+      expiresAt: hoursFromNow(1),
+    };
   },
 };
 
