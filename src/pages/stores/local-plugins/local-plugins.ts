@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { ref, shallowReactive, shallowRef } from 'vue';
+import { shallowReactive, shallowRef } from 'vue';
 import { type LocalPluginState, localPluginErrorCodes } from '#shared-types/local-plugins.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { questionsTo, type SignInOptions } from '#pages/kit/host-mirror.ts';
@@ -9,14 +9,17 @@ import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export type LocalPluginAction = 'install' | 'enable' | 'disable' | 'update' | 'uninstall';
 
-export const localPluginErrorKey = (code?: string): MessageKey =>
-  `localPlugins.errors.${localPluginErrorCodes.find((known) => known === code) ?? 'unknown'}`;
+export function localPluginErrorKey(code?: string): MessageKey {
+  if (code === 'authentication_required') return 'localPlugins.errors.local_plugin_auth_required';
+  return `localPlugins.errors.${localPluginErrorCodes.find((known) => known === code) ?? 'unknown'}`;
+}
 
 /** The local plugins as the host knows them. A failed action is told wherever the user is. */
 export const useLocalPluginsStore = defineStore('local-plugins', () => {
   const ask = questionsTo(getLocalPluginsBridge);
   const states = shallowRef<readonly LocalPluginState[]>();
-  const hasListError = ref(false);
+  /** Why the last listing has failed. */
+  const listError = shallowRef<{ readonly code?: string }>();
   /** What this page waits for, by plugin. */
   const pendingActions = shallowReactive(new Map<string, LocalPluginAction>());
   /** Heard since the list was asked for: newer than what it will say. */
@@ -39,7 +42,7 @@ export const useLocalPluginsStore = defineStore('local-plugins', () => {
       return api.listStates();
     }, options);
     if (!answer || news !== ownNews) return;
-    hasListError.value = !answer.ok;
+    listError.value = answer.ok ? undefined : answer.error;
     if (answer.ok) show(...answer.data, ...ownNews);
   }
 
@@ -62,10 +65,9 @@ export const useLocalPluginsStore = defineStore('local-plugins', () => {
 
   onAccountEnd(() => {
     unfollow?.();
-    unfollow = states.value = undefined;
-    hasListError.value = false;
+    unfollow = states.value = listError.value = undefined;
     pendingActions.clear();
   });
 
-  return { states, hasListError, pendingActions, load, run };
+  return { states, listError, pendingActions, load, run };
 });
