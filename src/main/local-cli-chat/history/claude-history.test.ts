@@ -178,6 +178,18 @@ test('a message with a line separator is one like any other, and the first names
   expect(title).toBe('say: before .');
 });
 
+test('a chat that began with a command is named by it, also after further messages', async () => {
+  const session = sessionWith('9');
+  const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
+  const command = '<command-message>review</command-message>\\n<command-name>/review</command-name>\\n';
+  const begun = stored
+    .replaceAll(resumed.nativeSessionId, session.nativeSessionId)
+    .replace('"content":"say: before"},', `"content":"${command}<command-args>it all</command-args>"},`);
+  await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), begun);
+  await history.index.reload();
+  expect((await read(session)).title).toBe('/review it all');
+});
+
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {
   vi.stubEnv('CLAUDE_CONFIG_DIR', home);
   const source = new ClaudeSdkMessageSource();

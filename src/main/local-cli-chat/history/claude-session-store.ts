@@ -7,6 +7,7 @@ import {
   listSessions,
   listSubagents,
   renameSession,
+  type SDKSessionInfo,
   type SessionStoreEntry,
 } from '@anthropic-ai/claude-agent-sdk';
 import { sha256Base64Url } from '../../kit/hash.ts';
@@ -22,12 +23,17 @@ import {
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin } from './claude-transcript.ts';
-import { readClaudeTranscript } from './claude-transcript-file.ts';
+import { readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
+import { claudeCommandText } from './claude-user-prompts.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
 /** Every operation answers a list, which travels in pieces. */
 export const claudeSessionStore = {
-  listSessions: () => listSessions({ includeProgrammatic: true }),
+  async listSessions(): Promise<SDKSessionInfo[]> {
+    const sessions = await listSessions({ includeProgrammatic: true });
+    for (const session of sessions) if (!session.customTitle) session.firstPrompt = await firstPromptOf(session);
+    return sessions;
+  },
 
   /** First what is known of the whole, then the records that the conversation and the view of tasks consist of. */
   async readSession(sessionId: string): Promise<unknown[]> {
@@ -71,6 +77,12 @@ export const claudeSessionStore = {
 };
 
 export type ClaudeSessionStore = typeof claudeSessionStore;
+
+/** Claude Code passes over commands. A chat that began with one is not to change its name with the next message. */
+async function firstPromptOf({ sessionId, cwd = '', firstPrompt }: SDKSessionInfo): Promise<string | undefined> {
+  const first = await readFirstPrompt(sessionId, cwd).catch(() => undefined);
+  return (first && claudeCommandText(first)) ?? firstPrompt;
+}
 
 async function findPictures(sessionId: string): Promise<string[]> {
   const agentIds = await listSubagents(sessionId);

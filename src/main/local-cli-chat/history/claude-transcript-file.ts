@@ -1,6 +1,6 @@
 /** The file that Claude Code writes a session to. Its own reader also ends a line where a text holds U+2028. */
 import { createReadStream } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { open, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isObject, jsonIn, type JsonObject } from '../../kit/json.ts';
@@ -26,7 +26,7 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
 /** A session stays where it began, also when it has moved on to another folder. Of copies the newest counts. */
 async function findTranscript(sessionId: string): Promise<string | undefined> {
   if (!/^[\da-f-]{36}$/i.test(sessionId)) return undefined;
-  const projects = join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+  const projects = projectsFolder();
   const folders = await readdir(projects).catch(() => []);
   const found = await Promise.all(
     folders.map(async (folder) => {
@@ -36,4 +36,17 @@ async function findTranscript(sessionId: string): Promise<string | undefined> {
     }),
   );
   return found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs)[0]?.path;
+}
+
+const projectsFolder = (): string => join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+
+const BEGINNING_BYTES = 16 * 1024;
+
+/** Looks at the beginning of the file only: a long message is not found. */
+export async function readFirstPrompt(sessionId: string, workingDirectory: string): Promise<JsonObject | undefined> {
+  const project = workingDirectory.replace(/[^a-z\d]/gi, '-');
+  await using file = await open(join(projectsFolder(), project, `${sessionId}.jsonl`));
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(BEGINNING_BYTES));
+  const records = buffer.toString('utf8', 0, bytesRead).split('\n').map(jsonIn).filter(isObject);
+  return records.find(({ type, isMeta }) => type === 'user' && isMeta !== true);
 }
