@@ -16,7 +16,7 @@ export function useAgentDetails() {
   async function toggleDetails(agentId: string): Promise<void> {
     const workspaceId = workspace.workspace?.id;
     if (!workspaceId) return;
-    const isShown = agents.selectedAgent?.id === agentId;
+    const isShown = agents.detailIntentAgentId === agentId;
     if (detailsOpen.value && isShown) return void (detailsOpen.value = false);
     if (!isShown) agents.clearSelectedAgent();
     detailsOpen.value = true;
