@@ -29,15 +29,16 @@ export const usePermissionStore = defineStore('permission', () => {
   const grants = shallowRef<readonly Grant<PermissionLevel>[]>([]);
   const loading = ref(false);
 
-  /** Never fails: whoever cannot be asked for may only read. */
-  async function fetchPermissions(): Promise<void> {
+  /** Never fails: whoever cannot be asked for may only read. Answers whether the service has told. */
+  async function fetchPermissions(): Promise<boolean> {
     const account = accountTicket();
     loading.value = true;
     const answer = await apiClient.get<PermissionAnswer>('/permission/my').catch(() => null);
-    if (!account.isCurrent) return;
+    if (!account.isCurrent) return false;
     globalLevel.value = levelOf(answer?.globalLevel ?? '');
     grants.value = (answer?.grants ?? []).map(({ channelId, level }) => ({ channelId, level: levelOf(level) }));
     loading.value = false;
+    return answer !== null;
   }
 
   const getChannelLevel = (channelId: string): PermissionLevel =>

@@ -43,8 +43,10 @@ export function useWorkspaceSession(): void {
     () => (auth.canBootstrapAuthenticatedData ? auth.userId : null),
     (userId) => {
       if (userId === null) return;
+      const account = accountTicket();
       void loadWorkspace();
-      void usePermissionStore().fetchPermissions();
+      // Until then nobody may write.
+      void persist(usePermissionStore().fetchPermissions, () => account.isCurrent);
       void useChannelStore().fetchChannels();
       void realtime.connect();
       daemon.startPolling();
