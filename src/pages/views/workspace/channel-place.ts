@@ -55,7 +55,7 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
     const list = loadList();
     if (channelId.value) return enter(channelId.value, own);
     await list;
-    const next = channels.currentChannelId ?? channels.channels[0]?.id;
+    const next = (channels.currentChannel ?? channels.channels[0])?.id;
     if (own.isCurrent && next) void showChannel(next);
   }
 
