@@ -14,6 +14,7 @@ import { attachListeners, messagingHub, onHubEvent } from './messaging-hub.ts';
 import { readMissedNews } from './missed-news.ts';
 import { useMessageProcessingStatusStore } from './processing-status-store.ts';
 import { watchMachines } from './machine-returns.ts';
+import { useTargetDeliveryStore } from './target-delivery-store.ts';
 import { useThreadListStore } from './thread-list-store.ts';
 import { useThreadStore } from './thread-store.ts';
 
@@ -127,6 +128,7 @@ export function useRealtimeSession() {
     const connection = greeted;
     void readMissedNews();
     void useMessageProcessingStatusStore().catchUp();
+    void useTargetDeliveryStore().catchUp();
     void useThreadListStore()
       .fetchThreadList()
       .catch(() => {});

@@ -85,6 +85,11 @@ it('the newest word about a delivery counts, and a decision names what the user 
   expect(shown()).toEqual(['first 5', 'retry 1']);
   const order = { targetReceiptId: 'first', expectedStatusRevision: 4, resolution: 'retry', confirmed: true };
   expect(JSON.parse(requests.at(-1)!.body)).toMatchObject(order);
+
+  const status = 'delivered';
+  service[`GET ${path}`] = () => [snapshot(6, { status }), snapshot(2, { status, targetReceiptId: 'retry' })];
+  await store.catchUp();
+  expect(store.getSummary('m')).toMatchObject({ total: 2, delivered: 2 });
 });
 
 it('missed news are read until they are there, once for however many reasons', async () => {

@@ -14,21 +14,25 @@ interface ResolutionAnswer {
 
 const statuses: readonly DeliveryStatus[] = ['pending', 'delivered', 'ambiguous', 'failed', 'cancelled', 'terminated'];
 
+const settled: ReadonlySet<DeliveryStatus> = new Set(['delivered', 'cancelled', 'terminated']);
+
 const pathOf = (messageId: string): string => `/messages/${encodeURIComponent(messageId)}/target-deliveries`;
 
 /** How far messages have come to each agent. Only those are followed that somebody has asked for. */
 export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
   const snapshotsByMessage = shallowReactive(new Map<string, readonly TargetDelivery[]>());
+  const workspaceIds = new Map<string, string>();
   const loading = reactive(new Set<string>());
   const failed = reactive(new Set<string>());
   const resolving = reactive(new Set<string>());
   const clearAll = (): void => {
-    for (const state of [snapshotsByMessage, loading, failed, resolving]) state.clear();
+    for (const state of [snapshotsByMessage, workspaceIds, loading, failed, resolving]) state.clear();
   };
   onAccountEnd(clearAll);
 
   async function fetchTargetDeliveries(messageId: string, workspaceId: string): Promise<void> {
     if (loading.has(messageId)) return;
+    workspaceIds.set(messageId, workspaceId);
     loading.add(messageId);
     failed.delete(messageId);
     try {
@@ -56,6 +60,16 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
       ? held.map((each) => (isSame(snapshot)(each) ? laterOf(each, snapshot) : each))
       : [...held, snapshot];
     snapshotsByMessage.set(snapshot.messageId, next);
+  }
+
+  /** After an outage: what was on its way may have arrived. */
+  async function catchUp(): Promise<void> {
+    const underWay = Array.from(workspaceIds).filter(([messageId]) =>
+      snapshotsByMessage
+        .get(messageId)
+        ?.some(({ status, secondaryStatus }) => !settled.has(status) || secondaryStatus === 'pending'),
+    );
+    await Promise.all(underWay.map((message) => fetchTargetDeliveries(...message)));
   }
 
   /** `expectedStatusRevision` is the one that the user has seen: nobody decides about something else. */
@@ -105,6 +119,7 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
     isResolving: (targetReceiptId: string) => resolving.has(targetReceiptId),
     fetchTargetDeliveries,
     handleTargetDeliveryStatusChanged,
+    catchUp,
     resolve,
     clearMessage(messageId: string): void {
       for (const state of [snapshotsByMessage, loading, failed]) state.delete(messageId);
