@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useAuthStore } from './index.ts';
 import { grantFor, reply, startTestPage, tokenFor } from './testing.ts';
 
@@ -59,6 +60,17 @@ describe('a token', () => {
     expect(await auth.getValidAccessToken()).toEqual({ success: false, error });
     expect(auth.isSignedOut).toBe(!staysSignedIn);
     expect(stored() === null).toBe(!staysSignedIn);
+    expect(useUiFeedbackStore().activeConfirm === null).toBe(staysSignedIn);
+  });
+
+  it('that nothing can renew ends the sign-in, which says why', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] });
+    const { auth, service } = await signedIn();
+    service[token] = () => ({ access_token: tokenFor('noor'), expires_in: 3600 });
+    await auth.loginWithOtp('noor@example.com', '123456');
+    vi.setSystemTime(Date.now() + 3_600_000);
+    expect(await auth.getValidAccessToken()).toEqual({ success: false, error: 'permanent' });
+    expect([auth.isSignedOut, useUiFeedbackStore().activeConfirm?.mode]).toEqual([true, 'alert']);
   });
 });
 

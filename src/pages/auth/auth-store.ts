@@ -134,7 +134,7 @@ export const useAuthStore = defineStore('auth', () => {
     const held = getToken();
     if (refreshToken === null) {
       if (held !== null) return { success: true, token: held };
-      await (tokens.value.accessToken === null ? signedOut : logout());
+      await (tokens.value.accessToken === null ? signedOut : logoutTellingWhy());
       return permanentFailure;
     }
     const isDue = held === null || expiresAt === null || (refreshAt !== null && refreshAt <= Date.now());
@@ -178,10 +178,14 @@ export const useAuthStore = defineStore('auth', () => {
       return fallback();
     }
     tokenDebugLog('getValidAccessToken permanent failure', { status, errorCode });
+    await logoutTellingWhy();
+    return permanentFailure;
+  }
+
+  function logoutTellingWhy(): Promise<void> {
     const ended = logout();
     void uiAlert({ title: translate('auth.sessionExpired') });
-    await ended;
-    return permanentFailure;
+    return ended;
   }
 
   // ---- The host ----

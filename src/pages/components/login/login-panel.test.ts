@@ -66,6 +66,16 @@ it('a failed enrolment alone is tried again; closing the panel gives up the sign
   expect([auth.isAuthenticated, panel.emitted('close')?.length]).toEqual([false, 1]);
 });
 
+it('left with Escape before this computer is a device, nobody stays half signed in', async () => {
+  const { panel, press, enterCode, service, auth } = await open();
+  service[enrolment] = () => reply(503);
+  await enterCode();
+  await press('Verify');
+  expect(auth.isAuthenticated).toBe(true);
+  panel.unmount();
+  expect([auth.isAuthenticated, auth.deviceRegistrationPending]).toEqual([false, false]);
+});
+
 it.each([token, enrolment])('closed while %s is under way, the late answer signs nobody in', async (route) => {
   const { panel, press, enterCode, service, auth } = await open();
   const writeMachineToken = vi.fn();
