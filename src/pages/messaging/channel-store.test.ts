@@ -78,7 +78,7 @@ it('a removed channel gives way to the next one, a deleted group to none', async
 });
 
 it('only what is seen counts as read, in each channel up to the newest message', async () => {
-  const { store, sent } = open();
+  const { store, sent, service } = open();
   await store.fetchChannels();
   vi.useFakeTimers();
   store.setCurrentChannel('a');
@@ -93,6 +93,10 @@ it('only what is seen counts as read, in each channel up to the newest message',
   store.handleReceiveMessage(message('b', 7));
   await vi.advanceTimersByTimeAsync(600);
   expect(sent('/read')).toEqual(['a {"seq":5}', 'b {"seq":7}']);
+
+  service['GET /api/app/channel'] = () => [channel('a', { unreadCount: 1 }), channel('b', { unreadCount: 1 })];
+  await store.catchUp(false);
+  expect(sent('/mark-read')).toEqual(['b ']);
 });
 
 it('readers are counted once, whichever way they are told', async () => {

@@ -280,6 +280,8 @@ export const useChannelStore = defineStore('channel', () => {
       refreshChannelsSilently(),
       ...Array.from(own.channels.keys(), (channelId) => fetchMembers(channelId).catch(() => {})),
     ]);
+    const channelId = currentChannelId.value;
+    if (channelId && marks.isSeen(channelId)) void markChannelRead(channelId);
     return outcome;
   }
 
