@@ -1,6 +1,9 @@
 /** A dialog of a process without windows opens behind all others, unless it belongs to a window that is above them. */
 const IN_FRONT = '(New-Object Windows.Forms.Form -Property @{ TopMost = $true })';
 
+/** With notices switched off the system never tells that one has closed, and its process and icon would stay. */
+const LONGEST_NOTICE_MS = 10 * 60_000;
+
 /** What PowerShell does for the program. Each script finds its values in `$given` and prints its answer. */
 export const windowsScripts = {
   // Start-Process would read brackets in a name as a pattern.
@@ -21,6 +24,9 @@ $icon.Icon = [Drawing.SystemIcons]::Information
 $icon.Visible = $true
 $icon.add_BalloonTipClicked({ [Console]::Out.Write('click'); [Windows.Forms.Application]::Exit() })
 $icon.add_BalloonTipClosed({ [Windows.Forms.Application]::Exit() })
+$end = New-Object Windows.Forms.Timer -Property @{ Interval = ${LONGEST_NOTICE_MS} }
+$end.add_Tick({ [Windows.Forms.Application]::Exit() })
+$end.Start()
 $icon.ShowBalloonTip(10000, $given.title, $given.body, 'Info')
 [Windows.Forms.Application]::Run()
 $icon.Dispose()`,

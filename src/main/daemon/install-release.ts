@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { cp, mkdir, rename, rm } from 'node:fs/promises';
+import { cp, mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { renameWithPatience } from '../kit/atomic-write.ts';
 
 interface ReleaseManifest {
   version?: unknown;
@@ -41,7 +42,7 @@ export async function installRelease(
     await freeTarget();
     if (!(await removeFolder(target))) throw new Error(`无法删除旧 daemon 目录（仍被占用）: ${target}`);
   }
-  await rename(arriving, target);
+  await renameWithPatience(arriving, target);
 }
 
 const removeFolder = (folder: string): Promise<boolean> =>

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { lstat, mkdir, readdir, rename, rm, stat, statfs } from 'node:fs/promises';
+import { lstat, mkdir, readdir, rm, stat, statfs } from 'node:fs/promises';
 import { join } from 'node:path';
-import { delay, systemClock, type Clock } from '#app-shared/base/clock.ts';
+import { systemClock, type Clock } from '#app-shared/base/clock.ts';
 import type { ManagedCliTool } from '#shared-types/desktop-records.ts';
-import { errorCode, isMissingFile } from '../kit/errors.ts';
+import { renameWithPatience } from '../kit/atomic-write.ts';
+import { isMissingFile } from '../kit/errors.ts';
 import { isAlive } from '../kit/process-tree.ts';
 import { realPathWithin } from '../kit/safe-files.ts';
 import { isSafeRelativePath, isVersionText, ManagedCliStorageError, manifestsIn } from './managed-cli-manifests.ts';
@@ -128,11 +129,11 @@ export class ManagedCliStorage {
     const partial = this.partialDirectory(tool, version);
     const aside = `${partial}-old`;
     if ((await identityOf(target)) === this.#damaged.get(target)) {
-      await move(target, aside).catch((error: unknown) => {
+      await renameWithPatience(target, aside).catch((error: unknown) => {
         if (!isMissingFile(error)) throw error;
       });
     }
-    await move(partial, target).catch((error: unknown) => {
+    await renameWithPatience(partial, target).catch((error: unknown) => {
       if (!existsSync(target)) throw error;
     });
     await remove(aside);
@@ -195,7 +196,7 @@ export class ManagedCliStorage {
   async quarantineFailedVersion(tool: ManagedCliTool, version: string, rejectionCode: string) {
     const partial = this.partialDirectory(tool, version);
     const target = this.versionDirectory(tool, version);
-    if (existsSync(partial) && !existsSync(target)) await rename(partial, target);
+    if (existsSync(partial) && !existsSync(target)) await renameWithPatience(partial, target);
     else await remove(partial);
     const manifest = this.#pendingManifest(tool, version);
     return this.manifests(tool).pending.write({ ...manifest, state: 'rejected', rejectionCode });
@@ -271,15 +272,15 @@ export class ManagedCliStorage {
   async #replaceVersion<T>(tool: ManagedCliTool, version: string, commit: () => Promise<T>): Promise<T> {
     const target = this.versionDirectory(tool, version);
     const aside = `${target}.rejected`;
-    if (existsSync(target)) await rename(target, aside);
+    if (existsSync(target)) await renameWithPatience(target, aside);
     try {
-      await rename(this.partialDirectory(tool, version), target);
+      await renameWithPatience(this.partialDirectory(tool, version), target);
       const result = await commit();
       await remove(aside);
       return result;
     } catch (error) {
       await remove(target);
-      if (existsSync(aside)) await rename(aside, target).catch(() => {});
+      if (existsSync(aside)) await renameWithPatience(aside, target).catch(() => {});
       throw error;
     }
   }
@@ -299,7 +300,7 @@ export class ManagedCliStorage {
       await remove(aside);
     } else {
       await remove(target);
-      await rename(aside, target);
+      await renameWithPatience(aside, target);
     }
   }
 
@@ -328,19 +329,6 @@ export class ManagedCliStorage {
 }
 
 const isPartial = (name: string): boolean => /\.partial-[a-z\d-]+$/i.test(name);
-
-/** On Windows a scanner can hold a new program for a moment, and with it every folder around it. */
-async function move(from: string, to: string): Promise<void> {
-  for (const wait of process.platform === 'win32' ? [100, 500, 2000] : []) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (!['EPERM', 'EBUSY', 'EACCES'].includes(errorCode(error))) throw error;
-      await delay(wait);
-    }
-  }
-  return rename(from, to);
-}
 
 /** Tells a folder from another one that takes its place. */
 const identityOf = (path: string): Promise<bigint | undefined> =>

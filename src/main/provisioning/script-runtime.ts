@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
-import { cp, mkdir, mkdtemp, readdir, rename, rm, stat } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { InstallResult, InstalledRuntime, ManagedCliTool } from '#shared-types/desktop-records.ts';
+import { renameWithPatience } from '../kit/atomic-write.ts';
 import { errorMessage } from '../kit/errors.ts';
 import { managedClis } from './managed-clis.ts';
 import { NO_MAIN_WINDOW, type Log, type Publish, type ReportInstall } from './ports.ts';
@@ -210,7 +211,7 @@ export class ScriptRuntime {
     await rm(executable, { force: true });
     await cp(content, this.directory, { recursive: true, verbatimSymlinks: true, filter: (path) => path !== source });
     await cp(source, arriving);
-    await rename(arriving, executable);
+    await renameWithPatience(arriving, executable);
   }
 
   async #versionOf(program: string): Promise<string> {
