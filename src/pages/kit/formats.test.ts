@@ -73,9 +73,12 @@ it('HTML from foreign markdown holds no markup, no request and no way out of the
   expect(renderMarkdownHtml(`![near](${picture})`, { allowImages: false })).toBe('<p>near</p>\n');
 
   const lines = 'https://x.example/a.png\n```\nhttps://x.example/a.png\n```';
-  expect(renderMarkdownHtml(lines, { renderImageUrls: true })).toBe(
-    '<p></p>\n<pre><code>https://x.example/a.png\n</code></pre>\n',
-  );
+  page.innerHTML = renderMarkdownHtml(lines, { renderImageUrls: true });
+  expect(page.querySelector('img')).toBeNull();
+  expect([page.querySelector('a')?.textContent, page.querySelector('code')?.textContent]).toEqual([
+    'https://x.example/a.png',
+    'https://x.example/a.png\n',
+  ]);
   expect(extractMarkdownPreview(`# Head\n\nSome *text* ![near](${picture})\n\n    code`)).toEqual({
     imageUrl: picture,
     imageAlt: 'near',

@@ -4,7 +4,7 @@ import { serverContentUrl, serverOrigin } from '#pages/client/service-origin.ts'
 import { isWebAddress } from './links.ts';
 
 export interface MarkdownHtmlOptions {
-  /** Shows a line that is the address of a picture as that picture. */
+  /** Shows a line that is the address of a picture as that picture, or as a link where it may not be fetched. */
   readonly renderImageUrls?: boolean;
   /** False shows the words that stand for a picture in its place. */
   readonly allowImages?: boolean;
@@ -104,9 +104,14 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
   renderer.renderer.rules.image = (tokens, index, options, environment, self) => {
     const picture = tokens[index]!;
     const words = self.renderInlineAsText(picture.children ?? [], options, environment);
-    if ((environment as MarkdownHtmlOptions).allowImages === false) return renderer.utils.escapeHtml(words);
+    const { allowImages, renderImageUrls } = environment as MarkdownHtmlOptions;
+    if (allowImages === false) return renderer.utils.escapeHtml(words);
     const address = acceptedPicture(picture);
-    if (address === undefined) return '';
+    if (address === undefined) {
+      // The line was nothing but this address.
+      const source = textOf(picture, 'src');
+      return renderImageUrls && words === '' && isWebAddress(source) ? renderer.renderInline(`<${source}>`) : '';
+    }
     picture.attrSet('src', address);
     picture.attrSet('alt', words);
     picture.attrSet('loading', 'lazy');
