@@ -58,6 +58,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     store.officialSuppliers.flatMap(({ models }) => models).find((model) => model.modelId === modelId);
 
   const reason = (otherwise: string): string => (store.error ? providerErrorText(store.error, t) : otherwise);
+  const isAboutKey = (): boolean => /authentication|credential/.test(store.error?.code ?? '');
 
   /** What stands below the fields: what a save lacked, and why the provider could not be asked. */
   const isRefused = ref(false);
@@ -97,9 +98,8 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     const isSameProvider = access.value?.baseUrl === asked.baseUrl && access.value.apiKey === asked.apiKey;
     if (!isOpen.isCurrent || !discovery.isCurrent || !isSameProvider) return;
     if (!models) {
-      const isAboutKey = /authentication|credential/.test(store.error?.code ?? '');
       accessFault.value = {
-        field: isAboutKey ? 'apiKey' : 'baseUrl',
+        field: isAboutKey() ? 'apiKey' : 'baseUrl',
         text: reason(t('modelProviders.modelDiscoveryFailed')),
       };
     } else if (models.length === 0) uiToast.warn(t('modelProviders.modelDiscoveryEmpty'));
@@ -126,9 +126,14 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
       ? await store.updateProvider({ providerId, ...input, ...(apiKey && { apiKey }) })
       : await store.createProvider({ ...input, apiKey });
     if (!isOpen.isCurrent) return false;
-    if (isSaved) uiToast.success(t('modelProviders.saved'));
-    else uiToast.error(reason(t('modelProviders.saveFailed')));
-    return isSaved;
+    if (isSaved) {
+      uiToast.success(t('modelProviders.saved'));
+      return true;
+    }
+    const text = reason(t('modelProviders.saveFailed'));
+    uiToast.error(text);
+    if (isAboutKey()) accessFault.value = { field: 'apiKey', text };
+    return false;
   }
 
   function setModelId(row: ProviderModelRow, text: string): void {
