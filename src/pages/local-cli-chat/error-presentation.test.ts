@@ -46,7 +46,7 @@ test.for<[string, Parameters<typeof presentLocalCliError>[0], title: string, des
   ],
   [
     'a picture of the wrong kind',
-    { code: 'upstream_invalid_request', details: 'image/HEIC is not supported' },
+    { code: 'upstream_invalid_request', details: 'Not supported: image/HEIC.' },
     'Attachment format is not supported by this model',
     'This model does not support image/heic attachments. Convert the image to PNG, JPEG, or another common image format and try again, or switch to a model that supports this format.',
   ],

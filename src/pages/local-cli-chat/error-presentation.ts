@@ -48,7 +48,7 @@ const lines = (...parts: readonly (string | undefined | false)[]): string => par
 // ---- Failures known by their wording ----
 
 const UNSUPPORTED = /\bunsupported\b|\bnot\s+supported\b/i;
-const IMAGE_TYPE = /\bimage\/[a-z\d.+-]+/i;
+const IMAGE_TYPE = /\bimage\/[a-z\d.+-]+\b/i;
 const TOOL_LIMIT =
   /at most\s+(\d+)\s+function declarations can be specified|maximum tools limit reached\.\s+\d+\s+tools have been provided but the maximum is\s+(\d+)/i;
 

@@ -1,7 +1,9 @@
 import { computed } from 'vue';
 import type { Project } from '#shared-types/local-cli-chat/codecs.ts';
-import { useLocalCliChatStore, type SessionGroupSelector } from '#pages/local-cli-chat/index.ts';
+import { recentSessions, useLocalCliChatStore, type SessionGroupSelector } from '#pages/local-cli-chat/index.ts';
 import { isSameWorkingDirectory } from './working-directories.ts';
+
+export const LONGEST_PROJECT_NAME = 100;
 
 /** A project as lists and pickers show it. */
 export interface ProjectPresentation {
@@ -27,7 +29,14 @@ export function useLocalCliProjectPresentation() {
   const projectIn = (workingDirectory: string | undefined): ProjectPresentation | undefined =>
     projects.value.find((project) => isSameWorkingDirectory(project.workingDirectory, workingDirectory));
 
-  return { projects, projectIn };
+  /** Where the new chat on screen is going to work; the sidebar marks that project. */
+  function beginIn(workingDirectory: string | undefined): void {
+    const project = projectIn(workingDirectory);
+    chat.chooseWorkingDirectory(workingDirectory);
+    void chat.selectSessionGroup(project ? selectorOf(project) : recentSessions, { load: false });
+  }
+
+  return { projects, projectIn, beginIn };
 }
 
 const presentationOf = ({ id, name, rootPaths, directoryExists, count, pinned }: Project): ProjectPresentation => ({

@@ -9,6 +9,7 @@ import {
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { useLocalCliProjectPresentation } from './project-presentation.ts';
 import type { SidebarSessionRow } from './rows.ts';
 import { isPathWithinDirectory, isSameWorkingDirectory } from './working-directories.ts';
 import { createWorkspaceSidebarModel } from './workspace-sidebar.ts';
@@ -114,6 +115,16 @@ it('shows a new chat at once, where it belongs, until the host lists it', async 
   lists.push({ ...entry('till'), session: host.sessions[0]!.ref });
   await chat.reloadIndexViews();
   expect(titles(shop().sessions)).toEqual(['till']);
+});
+
+it('marks the project in which a new chat is going to work, as long as it is listed', async () => {
+  const { host, chat, sidebar } = await open({ projects: [project('shop', 1)] });
+  const presentation = useLocalCliProjectPresentation();
+  presentation.beginIn('/shop');
+  expect([sidebar.activeProjectGroupKey, chat.activeWorkingDirectory]).toEqual(['project:shop', '/shop']);
+  host.answers.listProjects = () => succeeded({ revision: 2, projects: [project('shop', 1, { hidden: true })] });
+  await chat.loadProjects();
+  expect(sidebar.activeProjectGroupKey).toBeUndefined();
 });
 
 it('a list that is folded begins as short as at first', async () => {

@@ -176,8 +176,9 @@ export function createWorkspaceSidebarModel() {
     return chat.activeSessionKey ?? chat.pendingChats.find(({ operationId }) => shown.has(operationId))?.key;
   });
   const activeProjectGroupKey = computed(() => {
-    const { scope, groupKey } = chat.selectedGroup;
-    return activeSessionKey.value === undefined && scope !== 'recent' ? groupKey : undefined;
+    const { groupKey } = chat.selectedGroup;
+    const isShown = projects.value.some(({ selector }) => selector.groupKey === groupKey);
+    return activeSessionKey.value === undefined && isShown ? groupKey : undefined;
   });
 
   // ---- Folding and paging ----
