@@ -51,6 +51,8 @@ const healthCodec = defineCodec(
 );
 
 const HEALTH_PERIOD_MS = 10_000;
+/** While the service does not reach the daemon: somebody waits for that. */
+const LINK_PERIOD_MS = 2000;
 const START_LIMIT_MS = 10_000;
 const START_POLL_MS = 250;
 const STRAY_LIMITS = { graceMs: 2000, killMs: 1000 };
@@ -272,7 +274,7 @@ export class DaemonManager {
   }
 
   #checkLater(): void {
-    this.#next(HEALTH_PERIOD_MS, async () => {
+    this.#next(this.#status.wssConnected === false ? LINK_PERIOD_MS : HEALTH_PERIOD_MS, async () => {
       await this.#check();
       if (this.#daemon) this.#checkLater();
     });
