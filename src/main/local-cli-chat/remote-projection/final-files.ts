@@ -26,7 +26,7 @@ export function buildFinalFileSummary(
   if (turn.status === 'running' || turn.itemsView !== 'full' || !hasFinalReply(turn)) return [];
   const left = new Map<string, Omit<FinalFile, 'fileId'>>();
   for (const item of turn.items) {
-    for (const change of item.type === 'file_change' && item.status !== 'cancelled' ? item.changes : []) {
+    for (const change of item.type === 'file_change' && item.status === 'completed' ? item.changes : []) {
       const { changeType, resource, previousResource, diff } = change;
       const key = fileKey(resource);
       if (changeType === 'deleted') left.delete(key);

@@ -116,6 +116,7 @@ test('of all that a turn did to files its outcome is told', () => {
     changes({ changeType: 'created', resource: file('d.ts'), diff: '@@ -0,0 +1,9 @@' }),
     changes({ changeType: 'modified', resource: file('d.ts'), diff: '-1\n+2\n+3' }),
     changes({ changeType: 'modified', resource: file('d.ts'), diff: '-4' }),
+    { ...changes({ changeType: 'modified', resource: file('untouched.ts') }), status: 'failed' as const },
   ];
   const registered = (path: string): ProductResource => ({
     readOnly: true,

@@ -176,7 +176,8 @@ export function turnFileChanges(
 ): TurnFileChange[] {
   const changes = new Map<string, NetChange>();
   for (const item of turn.items) {
-    if (item.type !== 'file_change' || item.status === 'cancelled') continue;
+    // An edit that was denied or has failed still names its file.
+    if (item.type !== 'file_change' || item.status !== 'completed') continue;
     for (const change of item.changes) {
       const key = fileKey(change.resource, workingDirectory);
       if (change.changeType === 'moved') {
