@@ -22,17 +22,19 @@ export interface ShareBlock {
   readonly fileChanges: readonly TurnFileChange[];
 }
 
-export const buildShareBlocks = (turns: readonly UnifiedTurn[]): ShareBlock[] =>
-  turns.filter(({ itemsView, status }) => itemsView === 'full' && status !== 'running').flatMap(blocksOf);
+export const buildShareBlocks = (turns: readonly UnifiedTurn[], workingDirectory?: string): ShareBlock[] =>
+  turns
+    .filter(({ itemsView, status }) => itemsView === 'full' && status !== 'running')
+    .flatMap((turn) => blocksOf(turn, workingDirectory));
 
-function blocksOf(turn: UnifiedTurn): ShareBlock[] {
+function blocksOf(turn: UnifiedTurn, workingDirectory?: string): ShareBlock[] {
   const { userItems, finalItems } = partitionTurnItems(turn);
   const lastAnswer = finalItems.at(-1);
   return [...userItems, ...finalItems, ...turnGeneratedMedia(turn)].map((item) => ({
     blockId: `${turn.turnId}:${item.itemId}`,
     turnId: turn.turnId,
     item,
-    fileChanges: item === lastAnswer ? turnFileChanges(turn) : [],
+    fileChanges: item === lastAnswer ? turnFileChanges(turn, [], workingDirectory) : [],
   }));
 }
 
