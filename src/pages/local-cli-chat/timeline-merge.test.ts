@@ -108,6 +108,13 @@ test('answers stay among the work that they belong to', () => {
   expect(told([mergeMatchedTurns(seen, stored)])).toEqual(['stored go first t1 second']);
 });
 
+test('an edit that has failed shows once, though only the live version calls it one', () => {
+  const edit: UnifiedContentItem = { ...common, itemId: 't1', type: 'file_change', status: 'failed', changes: [] };
+  const seen = turn('live', 0, [asked('go'), edit, said('m1', 'done')]);
+  const stored = turn('stored', 0, [asked('go'), tool('t1'), said('m1', 'done')]);
+  expect(told([mergeMatchedTurns(seen, stored)])).toEqual(['stored go t1 done']);
+});
+
 test('an answer that the history has in another turn is left out, unless it has it twice', () => {
   const history = [turn('a', 0, [said('1', 'one'), said('2', 'two')]), turn('b', 9, [said('2', 'two')])];
   const other = turn('live', 20, [said('1', 'one'), said('2', 'two'), said('3', 'three')]);

@@ -163,7 +163,8 @@ function mergeWork(
   const items = [...primary];
   for (const item of secondary) {
     if (item.type === 'user_message' || item.type === 'assistant_message' || item.type === 'reasoning') continue;
-    const place = items.findIndex(({ itemId, type }) => itemId === item.itemId && type === item.type);
+    // An edit that came to nothing is a file's in one version and a tool's in the other.
+    const place = items.findIndex(({ itemId }) => itemId === item.itemId);
     if (place < 0) items.push(item);
     else if (isStructured(item) && hasEqualContent(items[place]!, item)) items[place] = item;
   }

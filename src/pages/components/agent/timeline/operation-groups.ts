@@ -37,7 +37,7 @@ export type OperationSummaryKind =
   | 'skill';
 
 /** Of what the agent wanted to do and has not done. */
-export type Undone = 'waiting' | 'denied';
+export type Undone = 'waiting' | 'denied' | 'failed';
 
 interface OperationSummary {
   summaryKind: OperationSummaryKind;
@@ -61,14 +61,8 @@ export function groupTurnOperations(items: readonly UnifiedContentItem[], isStop
   const groups: TurnOperationGroup[] = [];
   const waiting = itemAwaitingPermission(items);
   for (const item of items) {
-    if (
-      item.type === 'interaction_request' &&
-      (waiting || item.status !== 'running') &&
-      item.request.kind !== 'question'
-    ) {
-      continue;
-    }
-    const undone = item === waiting ? 'waiting' : item.status === 'cancelled' && !isStopped ? 'denied' : undefined;
+    if (item.type === 'interaction_request' && isToldOtherwise(item, items, waiting)) continue;
+    const undone = item === waiting ? 'waiting' : undoneOf(item, isStopped);
     const summary = operationSummaryOf(item);
     const last = groups.at(-1);
     if (!summary) groups.push({ kind: 'item', key: `item:${item.itemId}`, item });
@@ -82,6 +76,22 @@ export function groupTurnOperations(items: readonly UnifiedContentItem[], isStop
     }
   }
   return groups;
+}
+
+/** Claude Code asks its questions with a tool, whose line has the answers too. */
+function isToldOtherwise(
+  { status, request }: ContentItemOf<'interaction_request'>,
+  items: readonly UnifiedContentItem[],
+  waiting: UnifiedContentItem | undefined,
+): boolean {
+  if (request.kind !== 'question') return waiting !== undefined || status !== 'running';
+  return items.some((item) => item.type === 'tool_call' && item.toolName === 'AskUserQuestion');
+}
+
+/** A command that fails has run; a file whose edit fails is as it was. */
+function undoneOf({ type, status }: UnifiedContentItem, isStopped: boolean): Undone | undefined {
+  if (status === 'cancelled' && !isStopped) return 'denied';
+  return type === 'file_change' && status === 'failed' ? 'failed' : undefined;
 }
 
 /** The agent asks for one thing at a time, right after it has named it. */
