@@ -110,13 +110,14 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
       return answer;
     },
 
-    async registerInputFiles({ operationId, draftId, files }) {
+    async registerInputFiles({ operationId, draftId, session, files }) {
       if (!signIn) return authenticationRequiredResult();
       const paths = await Promise.all(files.map((file) => host.pathOf(file)));
       const carried = files.reduce((sum, { size }, index) => (paths[index] ? sum : sum + size), 0);
       if (carried > CARRIED_BYTES_MAXIMUM) return invalidRequestResult();
       const records = await Promise.all(files.map((file, index) => bridgeInputFile(file, paths[index]!)));
-      return gated.registerInputFiles({ operationId, ...(draftId && { draftId }), files: records });
+      const target = { ...(draftId && { draftId }), ...(session && { session }) };
+      return gated.registerInputFiles({ operationId, ...target, files: records });
     },
 
     inspectFolderImport: (request = {}) => gated.inspectFolderImport(request),

@@ -3,7 +3,7 @@ import type { MethodsOf, PayloadOf } from '../catalogue.ts';
 import type { SkillReplacementTarget } from '../skills.ts';
 import type { VoidResult } from './errors.ts';
 import type { LocalCliChatChannels } from './operations.ts';
-import type { AuthenticationState } from './session.ts';
+import type { AuthenticationState, SessionRef } from './session.ts';
 
 type Methods = MethodsOf<LocalCliChatChannels>;
 
@@ -12,9 +12,11 @@ interface Adapted {
   /** Binds the page to the sign-in; before it, every other operation answers "authentication_required". */
   initializeAuthenticationState(state: AuthenticationState): Promise<VoidResult>;
   syncAuthenticationState(state: AuthenticationState): Promise<VoidResult>;
+  /** Without a draft and a session the files are for the session on screen. */
   registerInputFiles(input: {
     operationId: string;
     draftId?: string;
+    session?: SessionRef;
     files: readonly File[];
   }): ReturnType<Methods['registerInputFiles']>;
   inspectFolderImport(request?: { replacement?: SkillReplacementTarget }): ReturnType<Methods['inspectFolderImport']>;

@@ -15,7 +15,7 @@ import {
 import type { Infer, Members, RecordOf, Validator } from '../codec.ts';
 import { skillReplacementTarget } from '../skills.ts';
 import { resultEnvelopeCodec } from './errors.ts';
-import { authenticationStateCodec, vendorType } from './session.ts';
+import { authenticationStateCodec, sessionRef, vendorType } from './session.ts';
 
 const boundedText =
   (maximum: number, minimum = 0): Validator<string> =>
@@ -88,7 +88,12 @@ const fileList: Validator<unknown[]> = (value) =>
 export const registerInputFilesCodec = defineCodec(
   checkedFirst(
     { files: fileList },
-    record({ operationId: nonEmptyText, draftId: optional(nonEmptyText), files: listOf(bridgeInputFile) }),
+    record({
+      operationId: nonEmptyText,
+      draftId: optional(nonEmptyText),
+      session: optional(sessionRef),
+      files: listOf(bridgeInputFile),
+    }),
   ),
 );
 export interface RegisterInputFilesPayload extends Infer<typeof registerInputFilesCodec> {}

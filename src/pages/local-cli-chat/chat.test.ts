@@ -244,6 +244,28 @@ describe('sending', () => {
     expect(chat.activeEditor.value).toMatchObject({ pendingFiles: [{ file }], resources: [] });
   });
 
+  test('files that had to wait are for the session that they were written in, not for the one on screen', async () => {
+    const host = new FakeHost((name) => name === 'submitMessage');
+    const { ref: session } = host.addSession('written');
+    const { ref: other } = host.addSession('opened');
+    const { chat } = await open(host);
+    const targets: unknown[] = [];
+    host.answers.registerInputFiles = (request) => {
+      targets.push(request.session);
+      return succeeded([]);
+    };
+    await chat.selectSession({ session });
+    chat.updateText('first');
+    void chat.send();
+    chat.updateText('second');
+    chat.addFiles([new File(['1'], 'notes.txt')]);
+    void chat.send();
+    await chat.selectSession({ session: other });
+    host.requests.pop()!.answer();
+    await settled();
+    expect(targets).toEqual([session]);
+  });
+
   test('another folder means another draft', async () => {
     const { host, chat } = await open();
     host.answers.submitMessage = () => errorResult('session_busy');

@@ -256,7 +256,7 @@ export function createConversations({ calls, now, revision, answered, located, p
       conversation.draft.value = created.data;
       note(message, { draftId: created.data.draftId });
     }
-    const registered = await registerFiles(calls, message.content, targetOf(conversation).draftId);
+    const registered = await registerFiles(calls, message.content, targetOf(conversation));
     const { content } = message;
     message.content = registered.ok
       ? registered.data

@@ -1,5 +1,10 @@
 /** Files of the user, and the handles that the host gives out for them. */
-import { succeeded, type ResourceDescriptor, type ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
+import {
+  succeeded,
+  type ResourceDescriptor,
+  type ResultEnvelope,
+  type SessionRef,
+} from '#shared-types/local-cli-chat/codecs.ts';
 import type { KeptFile } from '#pages/stores/kept-files.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import { mergeResources } from './composer-editor.ts';
@@ -16,12 +21,12 @@ const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
 export async function registerFiles(
   calls: BridgeCalls,
   content: ComposerEditor,
-  draftId: string | undefined,
+  target: { session?: SessionRef; draftId?: string },
 ): Promise<ResultEnvelope<ComposerEditor>> {
   const { pendingFiles, resources } = content;
   if (pendingFiles.length === 0) return succeeded(content);
   const files = pendingFiles.map(({ file }) => file);
-  const request = { operationId: crypto.randomUUID(), ...(draftId !== undefined && { draftId }), files };
+  const request = { operationId: crypto.randomUUID(), ...target, files };
   const registered = await calls.plain((api) => api.registerInputFiles(request));
   if (!registered.ok) return registered;
   registered.data.forEach(({ resource }, place) => fileOf.set(resource, pendingFiles[place]!));

@@ -54,6 +54,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     modes: [] as PermissionMode[],
     accepted: vi.fn<() => void>(),
     listCommands: vi.fn<() => Promise<ComposerCommand[]>>(async () => []),
+    registerFiles: vi.fn<InteractionOperationsOptions['inputFiles']['registerInputFiles']>(async () => succeeded([])),
     prepare: vi.fn<() => Promise<ResultEnvelope<undefined>>>(async () => succeeded(undefined)),
   };
   let drafts!: DraftPort;
@@ -98,7 +99,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     defaultWorkingDirectory: { resolve: async (contextId) => `/chats/${contextId}` },
     getCapabilities: () => ({ claude_code: claude, codex: {} }) as CapabilitiesByVendor,
     remoteCaller: { current: () => world.remote },
-    inputFiles: { registerInputFiles: async () => succeeded([]) },
+    inputFiles: { registerInputFiles: world.registerFiles },
     composerCommands: { list: world.listCommands },
     onDraftAcceptedSelection: world.accepted,
   });
@@ -231,6 +232,15 @@ test('a session that is written to gets its agent, and the mode of the account u
   expect(snapshot().activeSession).toEqual(session);
   operations.commitSessionDeletion(session);
   expect(snapshot()).not.toHaveProperty('activeSession');
+});
+
+test('files are for the session that they name, whatever is on screen by then', async () => {
+  const { operations, world } = setUp();
+  await operations.setActiveSession({ operationId: 'o', session });
+  const other = { ...session, nativeSessionId: 'session-2' };
+  await operations.registerInputFiles({ operationId: 'o', files: [] }, 1);
+  await operations.registerInputFiles({ operationId: 'o', session: other, files: [] }, 1);
+  expect(world.registerFiles.mock.calls.map(([, , target]) => target)).toEqual([session, other]);
 });
 
 test('the agent of a session that is written to goes on starting when the request has been answered', async () => {

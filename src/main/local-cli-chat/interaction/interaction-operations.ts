@@ -160,8 +160,7 @@ export class InteractionOperations {
     owner: MessageOwner,
     lease?: AuthorizationLease,
   ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
-    const { draftId, operationId } = payload;
-    const session = this.#activeSession;
+    const { draftId, operationId, session = this.#activeSession } = payload;
     if (draftId !== undefined && !this.drafts.get(draftId)) return errorResult('draft_missing');
     if (draftId === undefined && !session) return errorResult('native_session_missing');
     const caller = this.execution.callerOf(lease, operationId);
@@ -225,6 +224,9 @@ export class InteractionOperations {
   ): Promise<ResultEnvelope<ComposerCommand[]>> {
     return answerOf(async () => {
       const { composerCommands } = this.#options;
+      if ([session, draftId, context].filter((place) => place !== undefined).length !== 1) {
+        throw new Error('invalid_request');
+      }
       if (session) return composerCommands.list({ session }, query, lease);
       if (context) return composerCommands.list({ context: await this.#located(context) }, query, lease);
       const draft = draftId === undefined ? undefined : this.drafts.get(draftId);

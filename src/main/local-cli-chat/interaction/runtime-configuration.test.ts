@@ -1,10 +1,11 @@
 import { expect, it, vi } from 'vitest';
 import { settled } from '#app-shared/base/manual-clock.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import type { RuntimeMcpServer } from '../contract/native-runtime.ts';
 import type { SessionExecutionOptions } from './session-execution-controller.ts';
 import type { FakeAgent } from './testing/fake-agent.ts';
-import { liveSessions, storedSession } from './testing/surroundings.ts';
+import { liveSessions, storedSession, surroundings } from './testing/surroundings.ts';
 
 const server = (key: string): RuntimeMcpServer => ({ key, transport: 'http', url: `http://127.0.0.1/${key}` });
 const servers = (revision: number, ...keys: string[]) => ({ revision, authEpoch: 'epoch', servers: keys.map(server) });
@@ -253,6 +254,24 @@ it('holds sessions whose model is being deleted, and goes on with another', asyn
   expect(await choose('large', 'default:claude_code')).toMatchObject({ ok: true });
   await settled();
   expect(agents.at(-1)!.sent.map(({ operationId }) => operationId)).toEqual(['second']);
+});
+
+it('a session whose model was withdrawn waits for another, whoever looks at it meanwhile', async () => {
+  const offered = ['own', 'default:claude_code'];
+  const { catalog } = surroundings({} as never);
+  const listAvailable: typeof catalog.listAvailable = async (request) =>
+    (await catalog.listAvailable(request)).filter(({ supplierId }) => offered.includes(supplierId));
+  const { agents, choose, controller, submit, record, selections, session } = await atRest('claude_code', {
+    catalog: { ...catalog, listAvailable },
+  });
+  offered.shift();
+  selections.applyCatalogAvailability({ suppliers: [] } as unknown as ModelCatalogSnapshot);
+  await controller.prepareSessionRuntime(session);
+  expect(record.snapshot).toMatchObject({ queuePausedReason: 'selection_required', sendability: { canSend: false } });
+  expect(await submit('first')).toBe('unsupported_capability');
+  expect(await choose('small', 'default:claude_code')).toMatchObject({ ok: true });
+  expect(await submit('second')).toBe('accepted');
+  expect(agents.map(({ sent }) => sent.map(({ operationId }) => operationId))).toEqual([[], ['second']]);
 });
 
 it('replaces an agent whose model bridge is gone', async () => {

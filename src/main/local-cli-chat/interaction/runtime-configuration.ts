@@ -231,6 +231,10 @@ export class RuntimeConfiguration {
       record.queue.pause('selection_required');
       throw new Refusal();
     }
+    // Its model is no longer on offer: whoever only looks at the session must not send its messages on.
+    if (record.queue.pausedReason === 'selection_required') {
+      await resolveSelection(this.#options.catalog, record.vendorType, record.snapshot.selection);
+    }
     const link = await this.#up(record, attempt);
     await waitForServers(record, link);
     // Meanwhile the agent may have begun a turn by itself, or its model may have been deleted.

@@ -133,9 +133,17 @@ export class LocalResourceRegistry {
   ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
     const batch = sources.map((source) => ({ source, resourceId: randomUUID() }));
     try {
-      const records: LocalResourceRecord[] = [];
+      const files: (FileToRegister & { resourceId: string })[] = [];
       for (const { source, resourceId } of batch) {
         const stored = await store(source, this.#directoryOf(owner, resourceId));
+        await inspectLocalFile(stored.path);
+        files.push({ resourceId, ...stored });
+      }
+      requireCurrent(lease);
+
+      const records: LocalResourceRecord[] = [];
+      for (const { resourceId, ...stored } of files) {
+        // Others may hold the same picture: it is kept only when nothing speaks against the whole batch any more.
         const { path, name, fileName, ownedStorageDirectory } = await this.#withPictureKept(stored);
         const found = await inspectLocalFile(path);
         const includeDisplayPath = ownedStorageDirectory === undefined;

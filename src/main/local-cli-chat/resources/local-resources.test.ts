@@ -105,7 +105,8 @@ describe('files for messages', () => {
       expect(codeOf(answer)).toBe('invalid_local_resource');
     }
     const signedOut = { assertCurrent: () => false };
-    const late = await resources.registerInputFiles({ draftId: 'd', files: [good] }, WINDOW, undefined, signedOut);
+    const all = [good, sent('a.png')];
+    const late = await resources.registerInputFiles({ draftId: 'd', files: all }, WINDOW, undefined, signedOut);
     expect(codeOf(late)).toBe('authentication_required');
     expect(await storedCopies()).toBe(0);
   });
