@@ -9,7 +9,7 @@ import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { AccountStore } from './account-store.ts';
 import { writeFileAtomically } from './atomic-write.ts';
 import { readBody, saveBody } from './download.ts';
-import { withSearchPath } from './environment.ts';
+import { withDirectLoopback, withSearchPath } from './environment.ts';
 import { ClosedPipeError, LineWriter, readLines } from './lines.ts';
 import { PendingRequests } from './pending-requests.ts';
 import { asTreeRoot, isAlive, stopProcessTree } from './process-tree.ts';
@@ -263,3 +263,11 @@ describe('downloads', () => {
 test('the search path names each folder once, under the name that the system uses', () => {
   expect(withSearchPath({ Path: '/b:/a' }, ['/a', '/c'])).toEqual({ Path: '/a:/c:/b' });
 });
+
+test.each([
+  [{}, 'localhost,127.0.0.1,::1'],
+  [{ NO_PROXY: '.company' }, '.company,localhost,127.0.0.1,::1'],
+  [{ NO_PROXY: '*' }, '*'],
+])('no proxy is asked for this computer, nor for what the user excepts: %o', (env, hosts) =>
+  expect(withDirectLoopback(env).NO_PROXY).toBe(hosts),
+);

@@ -1,6 +1,6 @@
 import { dirname } from 'node:path';
 import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
-import { withSearchPath } from '../../../kit/environment.ts';
+import { withDirectLoopback, withSearchPath } from '../../../kit/environment.ts';
 import { privateRuntimeExecutable } from '../../../varlune-paths.ts';
 import { claudePermissionMode } from '../permission-modes.ts';
 import {
@@ -90,14 +90,17 @@ export function claudeSessionEnvironment(options: ClaudeEnvironment, invocationF
   return buildVendorProcessEnvironment(env, cliPath, invocationFile);
 }
 
-/** The program, its neighbours and the private script runtime come first on the search path of either agent. */
+/**
+ * The program, its neighbours and the private script runtime come first on the search path of either agent. The model
+ * bridge and the connectors are reached on this computer, and no company's proxy is to see their keys.
+ */
 export const buildVendorProcessEnvironment = (
   env: NodeJS.ProcessEnv,
   executablePath: string,
   invocationFile: string,
 ): NodeJS.ProcessEnv =>
   withSearchPath(
-    env,
+    withDirectLoopback(env),
     [invocationFile, executablePath, privateRuntimeExecutable()].map((path) => dirname(path)),
   );
 
