@@ -70,7 +70,8 @@ export function useNavigationTargets(openSession: OpenSession): void {
 
   async function open({ navigationId, target }: NavigationTarget, current: Ticket): Promise<boolean> {
     const result = await openSession(target.session);
-    if (result.ok) return true;
+    // The user has opened another one since.
+    if (result.ok || result.error.code === 'session_selection_superseded') return true;
     if (current.isCurrent) uiToast.error(translate('localCliChat.notificationTargetLoadFailed'));
     if (result.error.code === 'native_session_missing' || failedOnce.delete(navigationId)) return true;
     failedOnce.add(navigationId);
