@@ -109,12 +109,14 @@ function convertItem(
 }
 
 /** Codex calls skills with "$", the user with "/". */
+export const skillCallAsTyped = (text: string): string => text.replace(/^\$(?=[a-z][a-z\d-]*(?!\S))/, '/');
+
 function asTyped(item: UnifiedContentItem): UnifiedContentItem {
   if (item.type !== 'user_message') return item;
-  const call = item.parts.findIndex((part) => part.type === 'text' && /^\$[a-z][a-z\d-]*(?!\S)/.test(part.text));
+  const call = item.parts.findIndex((part) => part.type === 'text' && skillCallAsTyped(part.text) !== part.text);
   const part = item.parts[call];
   if (part?.type !== 'text') return item;
-  return { ...item, parts: item.parts.with(call, { type: 'text', text: `/${part.text.slice(1)}` }) };
+  return { ...item, parts: item.parts.with(call, { type: 'text', text: skillCallAsTyped(part.text) }) };
 }
 
 function toTurn(

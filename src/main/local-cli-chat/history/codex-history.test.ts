@@ -77,6 +77,21 @@ describe('the threads that Codex lists', () => {
     ]);
   });
 
+  test('are called by what their first message says', async () => {
+    const file = 'Use the local file at this absolute path as an attachment: "/work/a b.txt"';
+    const titles = {
+      [`read this${file}`]: 'read this',
+      [`${file}and this`]: 'and this',
+      [file]: 'a b.txt',
+      '$review it': '/review it',
+      '$5 is too much': '$5 is too much',
+    };
+    createDatabase('state_5.sqlite', Object.keys(titles).map((title, index) => thread(`${9 - index}`, { title })));
+    const result = await readIndex();
+    const shown = result.status === 'available' && result.entries.map(({ title }) => title);
+    expect(shown).toEqual(Object.values(titles));
+  });
+
   test('come from the newest database of a form that we know', async () => {
     createDatabase('state_10.sqlite', [], ['id', 'something_new']);
     createDatabase('state_9.sqlite', [thread('a')], columns.toSpliced(1, 1));

@@ -4,6 +4,8 @@ import { isAbsolute, join } from 'node:path';
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import { normalizeSessionTitle } from '../adapters/native-values.ts';
+import { splitAttachmentMarkers } from '../adapters/unified/attachment-texts.ts';
+import { skillCallAsTyped } from './codex-history-turns.ts';
 import { type CodexStateDatabaseResult, type CodexThreadRow, readCodexStateDatabase } from './codex-state-database.ts';
 import { CodexThreadNameResolver } from './codex-thread-names.ts';
 import { createPace } from './pacing.ts';
@@ -79,7 +81,7 @@ function toEntry(
   pathStyle: PathStyle | undefined,
 ): SessionIndexEntry {
   const ownId = normalizeSessionTitle(id);
-  const found = [name, indexedName, title, preview]
+  const found = [name, indexedName, wordsOfMessage(title), wordsOfMessage(preview)]
     .map((text) => normalizeSessionTitle(text ?? ''))
     .find((text) => text !== '' && text !== ownId);
   return {
@@ -93,6 +95,14 @@ function toEntry(
     ...(nativeProviderId !== undefined && { nativeProviderId }),
     locator: { kind: 'codex_sqlite', databasePath, rolloutPath },
   };
+}
+
+/** A thread without a name is called by its first message, in which files stand with a sentence for the agent. */
+function wordsOfMessage(message = ''): string {
+  const segments = splitAttachmentMarkers(message);
+  const words = segments.flatMap((segment) => (segment.type === 'text' ? segment.text : [])).join(' ');
+  const files = segments.flatMap((segment) => (segment.type === 'file' ? segment.path.replace(/^.*[\\/]/s, '') : []));
+  return skillCallAsTyped(words.trim()) || files.join(' ');
 }
 
 function toMilliseconds(time: number): number {
