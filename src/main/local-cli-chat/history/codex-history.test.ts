@@ -86,7 +86,10 @@ describe('the threads that Codex lists', () => {
       '$review it': '/review it',
       '$5 is too much': '$5 is too much',
     };
-    createDatabase('state_5.sqlite', Object.keys(titles).map((title, index) => thread(`${9 - index}`, { title })));
+    createDatabase(
+      'state_5.sqlite',
+      Object.keys(titles).map((title, index) => thread(`${9 - index}`, { title })),
+    );
     const result = await readIndex();
     const shown = result.status === 'available' && result.entries.map(({ title }) => title);
     expect(shown).toEqual(Object.values(titles));

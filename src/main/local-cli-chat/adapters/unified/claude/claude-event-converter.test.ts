@@ -434,6 +434,24 @@ test('a full context is told as such, although the service calls it a bad reques
   expect(inputs.at(-1)).toMatchObject({ error: { code: 'context_limit_exceeded' } });
 });
 
+test('a tool that could not change its file tells why, and changes nothing', () => {
+  const resource = { resourceId: 'a', kind: 'file', name: 'a', preview: 'text', availability: 'available' } as const;
+  const { inputs } = playClaudeSession(
+    [
+      accepted(),
+      message('m', toolUse('edit-1', 'Edit', { file_path: '/work/a' })),
+      toolResult('edit-1', 'File has not been read yet.', { is_error: true }),
+      message('answer', textBlock('Sorry.')),
+      result(),
+    ],
+    { resolveResource: () => resource },
+  );
+  expect(renderedConversation(inputs)).toBe(`turn (completed)
+  user: Go on
+  tool: Edit /work/a = File has not been read yet. (failed)
+  agent: Sorry.`);
+});
+
 test('the files of a turn: what was changed, and what a command has removed again', () => {
   const workingDirectory = mkdtempSync(join(tmpdir(), 'files-'));
   const write = (name: string) => writeFileSync(join(workingDirectory, name), 'text');

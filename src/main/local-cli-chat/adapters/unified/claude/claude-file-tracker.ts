@@ -3,7 +3,8 @@ import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeToolResult } from '../../claude/claude-events.ts';
 import { type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
 import { claudeToolPath, isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
-import { type ItemResolvers, toolResultText } from '../content-items.ts';
+import { commonFields, type ItemResolvers, toolCallItem, toolResultText } from '../content-items.ts';
+import type { ExecutionItem } from '../execution-items.ts';
 import { projectFileChanges } from '../file-changes.ts';
 import { absolutePath } from '../local-resources.ts';
 
@@ -31,6 +32,15 @@ export class ClaudeFileTracker {
     if (isClaudeCommandTool(toolName)) this.#commands.add(toolUseId);
     const path = claudeToolPath(objectIn(block.input));
     if (path && isClaudeFileTool(toolName)) this.#writing.set(toolUseId, { toolName, path });
+  }
+
+  /** A tool that has not changed its file is one like any other, and tells why. */
+  asUnapplied(item: ExecutionItem): ExecutionItem {
+    const call = this.#writing.get(item.itemId);
+    if (!call || item.type !== 'file_change') return item;
+    const { toolName, path } = call;
+    const common = commonFields(item.itemId, item);
+    return toolCallItem(common, { callId: item.itemId, toolName, category: 'builtin' }, { input: { path } });
   }
 
   /** What the tool has done to its file. */

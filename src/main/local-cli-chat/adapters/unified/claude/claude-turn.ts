@@ -226,7 +226,8 @@ export class ClaudeTurn {
   addToolResult(result: ClaudeToolResult): ConvertedInput[] {
     const { toolUseId, content, isError } = result;
     const status = claudeToolResultStatus(result);
-    const open = this.#openToolUses.get(toolUseId);
+    const begun = this.#openToolUses.get(toolUseId);
+    const open = begun && status !== 'completed' ? this.#options.files.asUnapplied(begun) : begun;
     const earlier = this.#completed.get(toolUseId);
     this.#openToolUses.delete(toolUseId);
     this.#endedToolUses.add(toolUseId);
@@ -240,7 +241,10 @@ export class ClaudeTurn {
     const item: UnifiedContentItem | undefined = fileChange
       ? { ...fileChange, itemId: open?.itemId ?? toolUseId, actor: 'tool' }
       : (media.find(({ type }) => type === 'tool_call') ?? settled);
-    if (open && item) this.#report(item, isError);
+    // A picture in the result makes it a view of that picture.
+    if (open?.type === 'tool_call' && item?.type === 'tool_call') {
+      this.#report({ ...item, category: open.category }, isError);
+    }
     return this.complete([
       ...(item ? [item] : []),
       ...this.#options.files.deletedBy(result, this.turnId),
@@ -258,7 +262,8 @@ export class ClaudeTurn {
 
   /** Tools whose results never came. */
   #settle(items: readonly ExecutionItem[], status: 'failed' | 'cancelled'): ConvertedInput[] {
-    const settled = items.map((item) => settleExecutionItem(item, status, 'protocol'));
+    const { files } = this.#options;
+    const settled = items.map((item) => settleExecutionItem(files.asUnapplied(item), status, 'protocol'));
     settled.forEach((item) => this.#report(item));
     return this.complete(settled);
   }
