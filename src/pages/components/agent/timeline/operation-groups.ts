@@ -109,6 +109,8 @@ function itemAwaitingPermission(items: readonly UnifiedContentItem[]): UnifiedCo
 function operationSummaryOf(item: UnifiedContentItem): OperationSummary | undefined {
   switch (item.type) {
     case 'tool_call': {
+      // What the user has answered is not folded away.
+      if (item.toolName === 'AskUserQuestion') return undefined;
       const summaryKind = toolKinds[item.category ?? 'other'];
       return { summaryKind, count: 1, ...(summaryKind === 'mcp' && { displayName: toolNameOf(item) }) };
     }

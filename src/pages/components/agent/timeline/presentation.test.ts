@@ -173,7 +173,9 @@ describe('what an agent does', () => {
       { changeType: 'created', resource: file('a') },
       { changeType: 'modified', resource: file('b') },
     );
-    const groups = groupTurnOperations([search, search, command(), thought, command(), mcp, mixed, mcp, mcp]);
+    const question = tool({ toolName: 'AskUserQuestion' });
+    const work = [search, search, command(), thought, command(), mcp, mixed, mcp, mcp, tool({}), question, tool({})];
+    const groups = groupTurnOperations(work);
     expect(groups.map((group) => (group.kind === 'item' ? '' : operationGroupSummaryText(group, translate)))).toEqual([
       'Performed 2 searches',
       'Ran 1 command',
@@ -182,6 +184,9 @@ describe('what an agent does', () => {
       'Invoked 1 MCP tool: Tracker',
       'Changed 2 files',
       'Invoked 2 MCP tools',
+      'Used 1 tool',
+      '',
+      'Used 1 tool',
     ]);
   });
 
