@@ -33,8 +33,10 @@ const STREAM_ARGUMENTS = [
   '--allow-dangerously-skip-permissions',
 ].flatMap((line) => line.split(' '));
 
-/** Takes back whatever the settings of a folder would run. */
-const NO_PROGRAMS = { disableAllHooks: true, apiKeyHelper: '', otelHeadersHelper: '', awsAuthRefresh: '' };
+/** The user's own helper gives a key for somebody else; Claude Code would send it along with ours. */
+const NO_OTHER_KEY = { apiKeyHelper: '' };
+/** Takes back whatever else the settings of a folder would run. */
+const NO_PROGRAMS = { disableAllHooks: true, otelHeadersHelper: '', awsAuthRefresh: '' };
 
 export function buildClaudeCliArguments(options: ClaudeArguments): string[] {
   const { appendSystemPrompt, appendSubagentSystemPrompt, availableModels, metadataDiscovery } = options;
@@ -42,14 +44,18 @@ export function buildClaudeCliArguments(options: ClaudeArguments): string[] {
   assertFilled(appendSystemPrompt, 'Claude appended system prompt must be non-empty');
   assertFilled(appendSubagentSystemPrompt, 'Claude appended subagent system prompt must be non-empty');
   assertModels(availableModels);
-  const settings = { ...(availableModels && { availableModels }), ...(metadataDiscovery && NO_PROGRAMS) };
+  const settings = {
+    ...(availableModels && { availableModels }),
+    ...NO_OTHER_KEY,
+    ...(metadataDiscovery && NO_PROGRAMS),
+  };
   return [
     ...STREAM_ARGUMENTS,
     ...option('--setting-sources', ignoresFolderSettings ? 'user' : 'user,project,local'),
     ...(ignoresFolderSettings ? ['--strict-mcp-config'] : []),
     ...option('--append-system-prompt', appendSystemPrompt),
     ...option('--append-subagent-system-prompt', appendSubagentSystemPrompt),
-    ...option('--settings', Object.keys(settings).length > 0 ? JSON.stringify(settings) : undefined),
+    ...option('--settings', JSON.stringify(settings)),
     ...(metadataDiscovery ? ['--mcp-config', '{"mcpServers":{}}', '--strict-mcp-config'] : []),
     ...(options.ephemeral ? ['--no-session-persistence'] : []),
     ...option(options.resume ? '--resume' : '--session-id', options.nativeSessionId),

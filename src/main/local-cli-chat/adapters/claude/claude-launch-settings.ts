@@ -131,7 +131,12 @@ export function credentialVariables(
 ): Record<string, string> {
   if (bridgeRoute && !bridgeBinding) throw new Error('bridge_unavailable');
   if (bridgeBinding && !bridgeRoute) throw new Error('bridge_route_invalid');
-  const variables = { ANTHROPIC_BASE_URL: bridgeBinding?.baseUrl ?? baseUrl, [authEnv]: apiKey };
+  const variables = {
+    ANTHROPIC_BASE_URL: bridgeBinding?.baseUrl ?? baseUrl,
+    // Where it has none, Claude Code adds the key of the user's own sign-in to the token.
+    ANTHROPIC_API_KEY: apiKey,
+    [authEnv]: apiKey,
+  };
   if (!bridgeRoute || !bridgeBinding) return variables;
   const headers = {
     'X-Varlune-Bridge-Secret': bridgeBinding.secret,

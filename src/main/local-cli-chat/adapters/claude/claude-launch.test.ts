@@ -39,15 +39,18 @@ const bridgeBinding = { baseUrl: 'http://127.0.0.1:7', secret: 's1', assertCurre
 const session: ClaudeArguments = { nativeSessionId: 'id', resume: false, ephemeral: false, permissionMode: 'ask' };
 
 test.each<[Partial<ClaudeArguments>, string]>([
-  [{}, 'user,project,local --session-id id --permission-mode default'],
+  [{}, 'user,project,local --settings {"apiKeyHelper":""} --session-id id --permission-mode default'],
   [
     { resume: true, permissionMode: 'full_access', availableModels: ['m1', 'm2'] },
-    'user,project,local --settings {"availableModels":["m1","m2"]} --resume id --permission-mode bypassPermissions',
+    'user,project,local --settings {"availableModels":["m1","m2"],"apiKeyHelper":""} --resume id --permission-mode bypassPermissions',
   ],
-  [{ ignoresFolderSettings: true }, 'user --strict-mcp-config --session-id id --permission-mode default'],
+  [
+    { ignoresFolderSettings: true },
+    'user --strict-mcp-config --settings {"apiKeyHelper":""} --session-id id --permission-mode default',
+  ],
   [
     { ephemeral: true, metadataDiscovery: true, appendSystemPrompt: 'Hi' },
-    'user,project,local --append-system-prompt Hi --settings {"disableAllHooks":true,"apiKeyHelper":"",' +
+    'user,project,local --append-system-prompt Hi --settings {"apiKeyHelper":"","disableAllHooks":true,' +
       '"otelHeadersHelper":"","awsAuthRefresh":""} --mcp-config {"mcpServers":{}} --strict-mcp-config --no-session-persistence --session-id id --permission-mode default',
   ],
 ])('the arguments of %o', (options, end) => {
@@ -75,13 +78,14 @@ test('the environment holds this credential and no other', () => {
   const own = claudeSessionEnvironment({ ...options, credentialSnapshot: snapshotOf(direct) }, options.cliPath);
   expect(own).toMatchObject({
     ANTHROPIC_AUTH_TOKEN: 'the-key',
+    ANTHROPIC_API_KEY: 'the-key',
     ANTHROPIC_BASE_URL: direct.baseUrl,
     ANTHROPIC_MODEL: 'm1',
     CLAUDE_CODE_GIT_BASH_PATH: 'C:\\bash.exe',
     CLAUDE_CODE_MAX_CONTEXT_TOKENS: '200000',
     OTHER: 'stays',
   });
-  for (const name of ['ANTHROPIC_API_KEY', 'CLAUDE_CODE_USE_BEDROCK', 'CLAUDE_CONFIG_DIR']) {
+  for (const name of ['CLAUDE_CODE_USE_BEDROCK', 'CLAUDE_CONFIG_DIR']) {
     expect(own[name]).toBeUndefined();
   }
   expect(own.CLAUDE_CODE_MAX_OUTPUT_TOKENS).toBeUndefined();
