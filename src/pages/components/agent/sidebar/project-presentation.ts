@@ -1,7 +1,7 @@
 import { computed } from 'vue';
 import type { Project } from '#shared-types/local-cli-chat/codecs.ts';
 import { recentSessions, useLocalCliChatStore, type SessionGroupSelector } from '#pages/local-cli-chat/index.ts';
-import { isSameWorkingDirectory } from './working-directories.ts';
+import { isPathWithinDirectory, isSameWorkingDirectory } from './working-directories.ts';
 
 export const LONGEST_PROJECT_NAME = 100;
 
@@ -29,6 +29,15 @@ export function useLocalCliProjectPresentation() {
   const projectIn = (workingDirectory: string | undefined): ProjectPresentation | undefined =>
     projects.value.find((project) => isSameWorkingDirectory(project.workingDirectory, workingDirectory));
 
+  /** That to which chats in this folder belong, if the user has removed it from the list. */
+  function removedProjectAround(workingDirectory: string | undefined): Project | undefined {
+    const [innermost] = chat.projectCatalog.projects
+      .flatMap((project) => project.rootPaths.map((root) => ({ project, root })))
+      .filter(({ root }) => isPathWithinDirectory(root, workingDirectory))
+      .toSorted((a, b) => b.root.length - a.root.length);
+    return innermost?.project.hidden ? innermost.project : undefined;
+  }
+
   /** Where the new chat on screen is going to work; the sidebar marks that project. */
   function beginIn(workingDirectory: string | undefined): void {
     const project = projectIn(workingDirectory);
@@ -36,7 +45,7 @@ export function useLocalCliProjectPresentation() {
     void chat.selectSessionGroup(project ? selectorOf(project) : recentSessions, { load: false });
   }
 
-  return { projects, projectIn, beginIn };
+  return { projects, projectIn, removedProjectAround, beginIn };
 }
 
 const presentationOf = ({ id, name, rootPaths, directoryExists, count, pinned }: Project): ProjectPresentation => ({

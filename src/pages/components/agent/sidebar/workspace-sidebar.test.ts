@@ -127,6 +127,22 @@ it('marks the project in which a new chat is going to work, as long as it is lis
   expect(sidebar.activeProjectGroupKey).toBeUndefined();
 });
 
+it('a chat that is taken back brings its removed project along', async () => {
+  const projects = [project('code', 1), project('shop', 2, { rootPaths: ['/code/shop'], hidden: true })];
+  const archived = [{ groupKey: 'x', displayName: 'till', workingDirectory: '/code/shop/till', count: 1 }];
+  const { host, sidebar } = await open({ projects, archived });
+  host.answers.listSessions = () => succeeded({ ...page, items: [entry('a', { archived: true })] });
+  await sidebar.toggleProject(sidebar.archivedProjects[0]!);
+  host.answers.unarchiveSession = () => succeeded(undefined);
+  host.answers.updateProject = ({ projectId, hidden }) =>
+    succeeded({
+      revision: 2,
+      projects: projects.map((one) => (one.id === projectId ? { ...one, hidden: hidden! } : one)),
+    });
+  await sidebar.restoreSession(sidebar.archivedProjects[0]!.sessions[0]!);
+  expect(sidebar.projects.map(({ displayName }) => displayName)).toEqual(['shop', 'code']);
+});
+
 it('a list that is folded begins as short as at first', async () => {
   const { sidebar } = await open({
     projects: [project('shop', 1, { count: 0 })],

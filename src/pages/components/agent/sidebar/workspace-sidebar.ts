@@ -10,7 +10,12 @@ import {
   watch,
   type InjectionKey,
 } from 'vue';
-import type { ExecutionState, PinnedSession, SessionListEntry } from '#shared-types/local-cli-chat/codecs.ts';
+import type {
+  ExecutionState,
+  PinnedSession,
+  ResultEnvelope,
+  SessionListEntry,
+} from '#shared-types/local-cli-chat/codecs.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { formatRecentDate } from '#pages/kit/date-format.ts';
@@ -46,7 +51,7 @@ export function createWorkspaceSidebarModel() {
   const chat = useLocalCliChatStore();
   const auth = useAuthStore();
   const { t } = useTranslation();
-  const { projects: allProjects, projectIn } = useLocalCliProjectPresentation();
+  const { projects: allProjects, projectIn, removedProjectAround } = useLocalCliProjectPresentation();
   const expansion = createExpansion();
   const { expanded } = expansion;
 
@@ -197,6 +202,14 @@ export function createWorkspaceSidebarModel() {
     return chat.loadSessions(selector, { append: true });
   }
 
+  /** Whoever takes a chat back wants to see it, also in a project that was removed from the list. */
+  async function restoreSession({ key, session }: SidebarSessionRow): Promise<ResultEnvelope<unknown>> {
+    const group = archivedProjects.value.find(({ sessions }) => sessions.some((row) => row.key === key));
+    const restored = await chat.unarchiveSession(session!);
+    const removed = removedProjectAround(group?.workingDirectory);
+    return restored.ok && removed ? chat.updateProject(removed.id, { hidden: false }) : restored;
+  }
+
   async function refresh(): Promise<void> {
     await chat.loadSessionGroups('active', { reloadIndex: true });
     await chat.reloadIndexViews();
@@ -242,6 +255,7 @@ export function createWorkspaceSidebarModel() {
     activeProjectGroupKey,
     toggleProject,
     toggleRecent,
+    restoreSession,
     refresh,
     loadMoreProjects: expansion.showMoreProjects,
     loadMoreArchivedProjects: () => chat.loadSessionGroups('archived', { append: true }),
