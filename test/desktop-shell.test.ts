@@ -108,14 +108,17 @@ test('text has its own menu, the keys of the browser lead nowhere, and those of 
     user.release(button);
   };
 
-  await run('field.value = "some words"; onpointerup = () => (window.isReleased = true); 0');
+  // A field for addresses does not tell its selection.
+  await run('field.type = "email"; field.value = "some words"; onpointerup = () => (window.isReleased = true); 0');
   click(120, 50, 3);
   await eventually(() => run('window.isReleased')).toBe(true);
   const menu = `document.querySelector('[role=menu]:popover-open')`;
   await eventually(() => run(`${menu} !== null`)).toBe(true);
   const { left, bottom } = (await run(`${menu}.getBoundingClientRect()`)) as DOMRect;
+  await run('window.isPressed = false; onpointerdown = () => (window.isPressed = true); 0');
   click(Math.round(left) + 30, Math.round(bottom) - 15, 1);
   await eventually(() => run(`[String(getSelection()), ${menu}]`)).toEqual(['some words', null]);
+  expect(await run('window.isPressed')).toBe(false);
 
   const { page } = window;
   for (const key of [F5, ...Buffer.from('ntwrq')]) await user.pressWithControl(key);

@@ -15,12 +15,31 @@ export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void
     div[aria-disabled=true] { opacity: .4; pointer-events: none }
     hr { margin: 4px 0; border: 0; border-top: 1px solid #8884 }`;
 
+  /** Text fields of these two kinds do not tell their selection. */
+  const isTextField = ({ type, selectionStart }: HTMLInputElement): boolean =>
+    selectionStart !== null || type === 'email' || type === 'number';
+
   const editableAt = (target: EventTarget | undefined): boolean => {
     if (target instanceof HTMLTextAreaElement) return !target.readOnly && !target.disabled;
-    if (target instanceof HTMLInputElement)
-      return !target.readOnly && !target.disabled && target.selectionStart !== null;
+    if (target instanceof HTMLInputElement) return !target.readOnly && !target.disabled && isTextField(target);
     return target instanceof HTMLElement && target.isContentEditable;
   };
+
+  let shown: HTMLElement | undefined;
+  /** To the page this is no press beside a popup, and no Escape: the field stays, with its focus and its selection. */
+  const keepFromPage = (event: Event): void => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  for (const press of ['pointerdown', 'mousedown'] as const) {
+    addEventListener(press, (event) => event.target === shown && keepFromPage(event), true);
+  }
+  const closeByKey = (event: KeyboardEvent): void => {
+    if (!shown?.isConnected || event.key !== 'Escape') return;
+    keepFromPage(event);
+    shown.remove();
+  };
+  addEventListener('keydown', closeByKey, true);
 
   const open = (x: number, y: number, commands: readonly (Command | '')[], texts: Record<Command, string>): void => {
     const menu = document.createElement('div');
@@ -45,11 +64,9 @@ export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void
       });
       content.append(item);
     }
-    // The field keeps the focus and its selection.
-    menu.addEventListener('pointerdown', (event) => event.preventDefault());
-    menu.addEventListener('mousedown', (event) => event.preventDefault());
     menu.addEventListener('toggle', (event) => event.newState === 'closed' && menu.remove());
     document.documentElement.append(menu);
+    shown = menu;
     menu.showPopover();
     menu.style.left = `${Math.max(0, Math.min(x, innerWidth - menu.offsetWidth))}px`;
     menu.style.top = `${Math.max(0, Math.min(y, innerHeight - menu.offsetHeight))}px`;
