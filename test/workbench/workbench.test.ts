@@ -212,7 +212,8 @@ test('a turn that ends in the background marks its session and raises a notice',
   await workbench.session('Parser').click();
   const unread = page.getByRole('button', { name: /^slow: 60.*, unread$/ });
   await unread.waitFor();
-  await expect.poll(() => surroundings.notices).toContainEqual(expect.stringContaining('slow: 60: word1'));
+  // Of what was on screen there were none.
+  await expect.poll(() => surroundings.notices).toEqual([expect.stringContaining('slow: 60: word1')]);
   await unread.click();
   await workbench.turns.last().getByText('word60').waitFor();
   await unread.waitFor({ state: 'detached' });

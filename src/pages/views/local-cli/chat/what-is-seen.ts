@@ -15,8 +15,7 @@ export function useWhatIsSeen(): void {
 
   /** The session whose conversation is on screen, also while it is read anew or before its agent has stored it. */
   const displayed = computed(() => {
-    const { status, history } = chat.activeHistoryState;
-    const isDrawn = history !== undefined || (status === 'idle' && chat.activeTimelineTurns.length > 0);
+    const isDrawn = chat.activeHistoryState.history !== undefined || chat.activeTimelineTurns.length > 0;
     return isDrawn ? chat.activeSessionKey : undefined;
   });
 
