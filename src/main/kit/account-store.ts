@@ -84,7 +84,9 @@ export class AccountStore<Document extends { revision: number }> {
       if (next.revision <= revision) throw new AccountStoreError('revision_must_increase');
       const { mode, rename: move } = this.#options;
       await writeFileAtomically(path, `${JSON.stringify(next, null, 2)}\n`, { mode, beforeCommit, rename: move });
-      this.#remember(accountId, next, generation);
+      if (generation === this.#generation) this.#remember(accountId, next, generation);
+      // Who has read the old content since then must not go on with it.
+      else this.clearCache(accountId);
       return next;
     });
   }

@@ -45,6 +45,19 @@ describe('account store', () => {
     notes: [...document.notes, note],
   });
 
+  test('a change that outlasts a sign-out is not lost to who has read the old content meanwhile', async () => {
+    const store = storeIn('late');
+    const write = Promise.withResolvers<void>();
+    const written = Promise.withResolvers<void>();
+    const change = store.update('me', add('a'), { beforeCommit: () => (written.resolve(), write.promise) });
+    await written.promise;
+    store.clearCache();
+    expect(await store.read('me')).toMatchObject({ notes: [] });
+    write.resolve();
+    await change;
+    expect(await store.update('me', add('b'))).toMatchObject({ notes: ['a', 'b'] });
+  });
+
   test('changes made at once are all kept, and a failed one stops none', async () => {
     const store = storeIn('changes');
     await Promise.allSettled([

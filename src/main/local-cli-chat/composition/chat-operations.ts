@@ -106,7 +106,8 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
     unarchiveSession: ofStored(mutations.unarchiveSession),
     deleteSession: ofStored(async (input: { operationId: string; session: SessionRef }, accountId) => {
       const deleted = await mutations.deleteSession(input, accountId);
-      if (deleted.ok) await notifications.forget(accountId, input.session);
+      // It is gone, whether or not its mark can be taken away.
+      if (deleted.ok) await notifications.forget(accountId, input.session).catch(() => {});
       return deleted;
     }),
 
