@@ -105,6 +105,8 @@ test('whoever signs in while another one is at work finds nothing of his, and it
   await part('localCliExecutionSelector-trigger', { hasText: 'Claude Sonnet 5' }).waitFor(PATIENT);
   await workbench.send('wait: 100000 say: Too late');
   await part('localCliWorkspaceSidebar-session', { hasText: 'Too late' }).waitFor(PATIENT);
+  // What has not reached the agent yet would come back as a text.
+  await expect.poll(() => JSON.stringify(surroundings.models.requests), PATIENT).toContain('Too late');
   await workbench.startNewChat();
   await workbench.composer.fill('A letter of Ann');
   await pressByKeyboard('localCliWorkspaceSidebar-account');
