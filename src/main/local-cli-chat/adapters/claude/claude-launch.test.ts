@@ -139,6 +139,7 @@ const reported = (effective: object = {}, applied: object = {}) => ({
 test.each<[string, ReturnType<typeof reported>, boolean]>([
   ['as asked', reported(), true],
   ['an effort that the model lowers', reported({}, { effort: 'high' }), true],
+  ['a window for compaction that the user has set himself', reported({ autoCompactWindow: 100_000 }), true],
   ['a model without efforts', reported({}, { effort: null }), true],
   ['more effort than asked', reported({}, { effort: 'max' }), false],
   ['models of an earlier list beside ours', reported({ availableModels: ['m0', 'm2', 'm1'] }), true],

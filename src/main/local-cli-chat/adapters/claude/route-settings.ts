@@ -22,8 +22,7 @@ export function routeSettingsConfirmed(answer: SettingsAnswer, settings: ClaudeF
     applied.model === model &&
     (!availableModels || includesAll(effective.availableModels, availableModels)) &&
     (effective.effortLevel == null || effective.effortLevel === effortLevel) &&
-    isEffortFor(effortLevel, applied.effort) &&
-    effective.autoCompactWindow == null
+    isEffortFor(effortLevel, applied.effort)
   );
 }
 
