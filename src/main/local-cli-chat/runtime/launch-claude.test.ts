@@ -152,8 +152,10 @@ it('fails in words of its own and disposes the credential', async () => {
     errorInfo: { code: 'process_spawn_failed', context: { internalReason: 'vendor_unavailable' } },
   });
   expect(
-    await failure({ executablePath: await installFakeClaude(join(folder, 'crashing'), 'crash: 2') }),
-  ).toMatchObject({ errorInfo: { code: 'process_spawn_failed', retryable: true } });
+    await failure({ executablePath: await installFakeClaude(join(folder, 'crashing'), 'leak\ncrash: 2') }),
+  ).toMatchObject({
+    errorInfo: { code: 'process_spawn_failed', retryable: true, details: 'The key is [REDACTED], keep it.' },
+  });
   expect(
     await failure({ options: { loadClaudeSkillDisplayNames: () => Promise.reject(new Error('x')) } }),
   ).toMatchObject({ errorInfo: { code: 'managed_configuration_failed', stage: 'configuration' } });

@@ -3,8 +3,10 @@ import type { Clock } from '#app-shared/base/clock.ts';
 import { type ErrorCategory, LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ClaudePlugins } from '../adapters/claude/claude-plugins.ts';
-import type { CodexProcessManager } from '../adapters/codex/index.ts';
+import { ClaudeExit } from '../adapters/claude/claude-connection.ts';
+import { CodexJsonRpcError, type CodexProcessManager } from '../adapters/codex/index.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
+import { errorDetails } from '../adapters/unified/errors.ts';
 import type { CredentialSnapshot } from '../credential-resolution/index.ts';
 import { type LocalCliDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
 import type { RuntimeCallbacks, RuntimeLaunchRequest, RuntimeMcpServer } from '../contract/native-runtime.ts';
@@ -41,7 +43,10 @@ export interface NativeLaunchOptions {
   localModelBridge?: LocalModelBridge;
 }
 
-/** A failure of a launch as the user hears of it. The cause is told by its short code alone. */
+/**
+ * A failure of a launch as the user hears of it. The cause is told by its short code, and by what the agent itself has
+ * said: only that names the fault in settings of the user's own.
+ */
 export function launchFailure(
   category: ErrorCategory,
   code: string,
@@ -49,8 +54,15 @@ export function launchFailure(
   cause?: unknown,
 ): LocalCliOperationError {
   const internalReason = shortErrorCode(cause);
+  const details = errorDetails(wordsOfAgent(cause));
   return new LocalCliOperationError(category, code, {
     ...extra,
+    ...(details && { details }),
     ...(internalReason && { context: { internalReason, normalizationSource: 'local' } }),
   });
+}
+
+function wordsOfAgent(cause: unknown): string | undefined {
+  if (cause instanceof CodexJsonRpcError) return cause.message;
+  return cause instanceof ClaudeExit ? cause.lastWords : undefined;
 }

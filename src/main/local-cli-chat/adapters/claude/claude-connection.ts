@@ -28,6 +28,18 @@ export interface ControlRequest<Answer extends JsonObject> {
 
 export const ANSWER_MS = 30_000;
 const LONGEST_ERROR_LINE = 256 * 1024;
+const LAST_WORDS = 2000;
+
+export class ClaudeExit extends Error {
+  override readonly name = 'ClaudeExit';
+  /** The end of what it wrote as errors, which tells why. */
+  readonly lastWords: string;
+
+  constructor(lastWords: string) {
+    super('Claude session exited');
+    this.lastWords = lastWords;
+  }
+}
 
 /** The JSON lines between the host and one Claude Code process. */
 export class ClaudeConnection {
@@ -37,6 +49,7 @@ export class ClaudeConnection {
   /** What was asked under each id, until it is answered: tells what may be shown of the answer. */
   readonly #questions = new Map<string, string>();
   #secrets: readonly string[];
+  #lastWords = '';
 
   constructor({ child: { stdin, stdout, stderr } }: StartedProgram, options: ClaudeConnectionOptions) {
     this.#options = options;
@@ -90,7 +103,7 @@ export class ClaudeConnection {
   }
 
   /** After the last line was read. */
-  end(error: Error): void {
+  end(error: Error = new ClaudeExit(this.#lastWords)): void {
     this.#answers.close(error);
     this.#questions.clear();
     this.#secrets = [];
@@ -132,6 +145,7 @@ export class ClaudeConnection {
   #readError(text: string): void {
     const message = redactCredentialText(text.trim(), this.#secrets);
     if (message === '') return;
+    this.#lastWords = `${this.#lastWords}\n${message}`.slice(-LAST_WORDS);
     this.#trace('stderr', () => message);
     this.deliver({ type: 'diagnostic', source: 'stderr', code: 'stderr', message });
   }

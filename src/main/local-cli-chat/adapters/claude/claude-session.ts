@@ -385,7 +385,7 @@ export class ClaudeSession {
     return !this.#hasEnded;
   }
 
-  #finish({ exitCode: code, signal, error = new Error('Claude session exited') }: ProcessEnd): void {
+  #finish({ exitCode: code, signal, error }: ProcessEnd): void {
     this.#isClosed = true;
     this.#hasEnded = true;
     this.#options.credentialSnapshot?.dispose();

@@ -38,13 +38,17 @@ interface Verdict {
   details?: string;
 }
 
+/** What may be shown of the words of an agent or a provider. */
+export const errorDetails = (text: string | undefined): string | undefined =>
+  cutUnits(redactErrorText(text) ?? '', 2000) || undefined;
+
 /** The result's message is its code. What was written about the failure survives only in the details, without secrets. */
 export function normalizeErrorReport(report: NativeErrorReport): UnifiedError {
   const nativeCode = nativeCodeIn(report.code);
   const context = { ...(nativeCode && { nativeCode }), ...report.context };
   const verdict = verdictOfBridge(report.message) ?? {
     ...verdictOn(report, context),
-    details: cutUnits(redactErrorText(report.message.replace(BRIDGE_MARKER, '$2')) ?? '', 2000),
+    details: errorDetails(report.message.replace(BRIDGE_MARKER, '$2')),
   };
   const { normalizationSource, details, stage = 'turn_execution', ...policy } = verdict;
   return {
