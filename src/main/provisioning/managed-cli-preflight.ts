@@ -54,7 +54,8 @@ export class ManagedCliPreflightOperationError extends Error {
   }
 }
 
-const VERSION_LIMIT_MS = 10_000;
+/** A scanner may read a program of this size before its first run, and whoever gives it up has to fetch it anew. */
+const VERSION_LIMIT_MS = 60_000;
 const ENTRY_LIMIT_MS = 10_000;
 const ENTRY_INTERVAL_MS = 500;
 
