@@ -1,13 +1,12 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
-import { Server } from '@modelcontextprotocol/sdk/server/index.js';
-import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
-import {
-  CallToolRequestSchema,
-  type CallToolResult,
-  ListToolsRequestSchema,
-  type Tool,
-} from '@modelcontextprotocol/sdk/types.js';
+import { createInterface } from 'node:readline';
+import type { CallToolResult, JSONRPCRequest, Tool } from '@modelcontextprotocol/sdk/types.js';
+
+/*
+ * Written without the library of the protocol, of which only the types are used: every first message waits until this
+ * program has started, and the library takes longer to load than all the rest.
+ */
 
 const REGISTER_PRODUCT: Tool = {
   name: 'register_product',
@@ -21,14 +20,31 @@ const REGISTER_PRODUCT: Tool = {
   annotations: { readOnlyHint: true, openWorldHint: false },
 };
 
-const server = new Server({ name: 'varlune_products', version: '1.0.0' }, { capabilities: { tools: {} } });
-server.setRequestHandler(ListToolsRequestSchema, () => ({ tools: [REGISTER_PRODUCT] }));
-server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
-  if (params.name !== REGISTER_PRODUCT.name) return refusal(`There is no tool "${params.name}".`);
-  return registerProduct(params.arguments?.['path']);
-});
-process.stdin.once('end', () => process.exit());
-await server.connect(new StdioServerTransport());
+const ANSWERS: Record<string, (params: Record<string, any>) => object | Promise<object>> = {
+  initialize: ({ protocolVersion }) => ({
+    protocolVersion,
+    capabilities: { tools: {} },
+    serverInfo: { name: 'varlune_products', version: '1.0.0' },
+  }),
+  ping: () => ({}),
+  'tools/list': () => ({ tools: [REGISTER_PRODUCT] }),
+  'tools/call': ({ name, arguments: input }) =>
+    name === REGISTER_PRODUCT.name ? registerProduct(input?.path) : refusal(`There is no tool "${name}".`),
+};
+
+createInterface(process.stdin)
+  .on('line', (line) => void answer(JSON.parse(line) as JSONRPCRequest))
+  .on('close', () => process.exit());
+
+async function answer({ id, method, params = {} }: JSONRPCRequest): Promise<void> {
+  // A notification, or the answer to a question that this server never asks.
+  if (id === undefined || method === undefined) return;
+  const known = ANSWERS[method];
+  const outcome = known
+    ? { result: await known(params) }
+    : { error: { code: -32601, message: `There is no method "${method}".` } };
+  process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`);
+}
 
 /** The host finds the file by this marker in the result. */
 async function registerProduct(path: unknown): Promise<CallToolResult> {
