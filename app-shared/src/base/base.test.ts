@@ -52,9 +52,9 @@ describe('queues', () => {
       return ++runs;
     };
     const shared = [flights.run('k', job), flights.run('k', job)];
-    const fresh = [flights.fresh('k', job), flights.run('k', job)];
+    const fresh = [flights.fresh('k', job), flights.fresh('k', job), flights.run('k', job)];
     held.resolve('');
-    expect(await Promise.all([...shared, ...fresh])).toEqual([1, 1, 2, 2]);
+    expect(await Promise.all([...shared, ...fresh])).toEqual([1, 1, 2, 2, 2]);
     const failing = flights.run('k', () => Promise.reject(new Error('broken')));
     flights.forget('k');
     await expect(flights.run('k', job)).resolves.toBe(3);

@@ -46,6 +46,8 @@ export class KeyedSerialQueue<Key> {
 /** Callers that ask for the same key while its work runs share that work. */
 export class SingleFlight<Key, T> {
   readonly #flights = new Map<Key, Promise<T>>();
+  /** Those that have not begun yet. */
+  readonly #waiting = new Set<Promise<T>>();
 
   run(key: Key, job: () => T | PromiseLike<T>): Promise<T> {
     return this.#flights.get(key) ?? this.#start(key, job);
@@ -53,10 +55,16 @@ export class SingleFlight<Key, T> {
 
   /** Like `run`, but work that has already begun does not count: the new one starts when that has ended. */
   fresh(key: Key, job: () => T | PromiseLike<T>): Promise<T> {
-    const running = this.#flights.get(key);
-    if (!running) return this.#start(key, job);
-    const begin = running.then(job, job);
-    return this.#start(key, () => begin);
+    const latest = this.#flights.get(key);
+    if (!latest) return this.#start(key, job);
+    if (this.#waiting.has(latest)) return latest;
+    const begin = (): T | PromiseLike<T> => {
+      this.#waiting.delete(flight);
+      return job();
+    };
+    const flight = this.#start(key, () => latest.then(begin, begin));
+    this.#waiting.add(flight);
+    return flight;
   }
 
   /** The next caller starts anew; those who wait still get their answer. */

@@ -193,9 +193,10 @@ export function createLifecycle(ports: LifecyclePorts) {
     };
     // Thousands of stored sessions take seconds to be listed, and a new message needs none of them.
     const listing = timed('sidebar_collections', ports.loadSidebar());
-    await timed('permission_preferences', ports.loadPreferences());
-    if (!isCurrent()) return;
-    const failure = await timed('model_catalog', loadCatalog(userId, generation, force));
+    const [failure] = await Promise.all([
+      timed('model_catalog', loadCatalog(userId, generation, force)),
+      timed('permission_preferences', ports.loadPreferences()),
+    ]);
     if (!isCurrent()) return;
     catalogFailure = failure;
     if (failure) {

@@ -74,7 +74,10 @@ export class ClaudeStoreLine {
     // A thread shares the host's cache of translated files only when it is told; it is kept in a folder for each version.
     const cache = getCompileCacheDir();
     const env = { ...environment, ...(cache && { NODE_COMPILE_CACHE: dirname(cache) }) };
-    const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), { env });
+    const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), {
+      env,
+      resourceLimits: { maxYoungGenerationSizeMb: 64 },
+    });
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);
     };
