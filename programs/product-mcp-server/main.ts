@@ -20,7 +20,14 @@ const REGISTER_PRODUCT: Tool = {
   annotations: { readOnlyHint: true, openWorldHint: false },
 };
 
-const ANSWERS: Record<string, (params: Record<string, any>) => object | Promise<object>> = {
+interface Params {
+  readonly protocolVersion?: string;
+  /** Of a tool. */
+  readonly name?: string;
+  readonly arguments?: { readonly path?: unknown };
+}
+
+const ANSWERS: Record<string, (params: Params) => object | Promise<object>> = {
   initialize: ({ protocolVersion }) => ({
     protocolVersion,
     capabilities: { tools: {} },
@@ -41,7 +48,7 @@ async function answer({ id, method, params = {} }: JSONRPCRequest): Promise<void
   if (id === undefined || method === undefined) return;
   const known = ANSWERS[method];
   const outcome = known
-    ? { result: await known(params) }
+    ? { result: await known(params as Params) }
     : { error: { code: -32601, message: `There is no method "${method}".` } };
   process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`);
 }
