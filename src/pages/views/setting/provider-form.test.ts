@@ -37,7 +37,8 @@ const official = supplier({ supplierKind: 'official', models: [model('old', { ma
 
 async function open(provider?: CatalogSupplier) {
   startTestPage();
-  const catalog = { schemaVersion: 1, catalogRevision: 1, suppliers: [official] };
+  const other = supplier({ supplierId: 'custom:other', providerId: 'other', displayName: 'Taken' });
+  const catalog = { schemaVersion: 1, catalogRevision: 1, suppliers: [official, other] };
   const host = {
     getModelCatalog: async () => ({ ok: true, data: catalog }),
     subscribeModelCatalog: () => () => {},
@@ -154,4 +155,15 @@ it('a new provider needs its key', async () => {
   expect(faults.value).toEqual({ apiKey: 'Fill this in' });
   form.apiKey = 'key';
   expect([await save(), host.createCustomProvider.mock.calls.length]).toEqual([true, 1]);
+});
+
+it('no two providers and no two models get one name', async () => {
+  const { form, rows, faults, host, save } = await open(stored);
+  form.name = ' taken ';
+  rows.value[1]!.displayName = ' OLD ';
+  expect([await save(), faults.value.name]).toEqual([false, 'Another provider has this name']);
+  form.name = 'Free';
+  expect([await save(), faults.value.name]).toEqual([true, undefined]);
+  const [{ models }] = host.updateCustomProvider.mock.calls[0] as [{ models: object[] }];
+  expect(models).toMatchObject([{ displayName: 'old' }, { displayName: 'wide' }]);
 });

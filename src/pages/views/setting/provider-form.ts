@@ -12,8 +12,10 @@ import {
   hasWindowFault,
   mergeDiscoveredModels,
   modelInputOf,
+  nameKey,
   renameModel,
   rowOf,
+  withDistinctNames,
   type ProviderModelRow,
 } from './provider-models.ts';
 
@@ -73,12 +75,19 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     const isSound = chosen.length > 0 && !ids.has('') && ids.size === chosen.length;
     return isSound ? undefined : t('modelProviders.validation.models');
   });
+  const isNameTaken = computed(() =>
+    store.customSuppliers.some(
+      (other) => other.providerId !== providerId && nameKey(other.displayName) === nameKey(form.name),
+    ),
+  );
   const faults = computed(() => {
     const missing = (isGiven: unknown) =>
       isRefused.value && !isGiven ? t('modelProviders.validation.missing') : undefined;
     const { field, text } = accessFault.value ?? {};
     return {
-      name: missing(form.name.trim()),
+      name:
+        missing(form.name.trim()) ??
+        (isRefused.value && isNameTaken.value ? t('modelProviders.validation.nameTaken') : undefined),
       baseUrl: missing(form.baseUrl.trim()) ?? (field === 'baseUrl' ? text : undefined),
       apiKey: missing(form.apiKey || providerId) ?? (field === 'apiKey' ? text : undefined),
       models: isRefused.value || hasLostId.value ? modelsFault.value : undefined,
@@ -118,9 +127,10 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   /** Whether the provider is stored. */
   async function save(): Promise<boolean> {
     const { name, baseUrl, apiKey, protocolSelection } = form;
-    isRefused.value = !name.trim() || !baseUrl.trim() || !(apiKey || providerId) || modelsFault.value !== undefined;
+    const isIncomplete = !name.trim() || !baseUrl.trim() || !(apiKey || providerId);
+    isRefused.value = isIncomplete || isNameTaken.value || modelsFault.value !== undefined;
     if (isRefused.value) return false;
-    const models = enabledRows.value.map(modelInputOf);
+    const models = withDistinctNames(enabledRows.value.map(modelInputOf));
     const input = { name, baseUrl, protocolSelection, models };
     const isSaved = providerId
       ? await store.updateProvider({ providerId, ...input, ...(apiKey && { apiKey }) })

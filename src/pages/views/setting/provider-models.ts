@@ -89,6 +89,19 @@ export function modelInputOf(row: ProviderModelRow): ProviderModelInput {
   };
 }
 
+/** The host refuses two models of one name, and the form has no field for it. */
+export function withDistinctNames(models: readonly ProviderModelInput[]): ProviderModelInput[] {
+  const taken = new Set<string>();
+  return models.map((model) => {
+    const displayName = taken.has(nameKey(model.displayName)) ? model.modelId : model.displayName;
+    taken.add(nameKey(displayName));
+    return { ...model, displayName };
+  });
+}
+
+/** Equal for two names that the host does not tell apart. */
+export const nameKey = (name: string): string => name.trim().toLowerCase();
+
 /** As it stands in lists: "200k", "1m". */
 export const formatTokenCount = (count: number): string =>
   count >= 1_000_000 ? `${Math.round(count / 1_000_000)}m` : `${Math.round(count / 1000)}k`;
