@@ -11,6 +11,8 @@ import {
   type SessionExecutionOptions,
 } from '#main/local-cli-chat/interaction/session-execution-controller.ts';
 import { newDraft, storedSession, surroundings } from '#main/local-cli-chat/interaction/testing/surroundings.ts';
+import { emptyContextUsage } from '#main/local-cli-chat/adapters/unified/context-usage.ts';
+import type { ClaudeSessionStore } from '#main/local-cli-chat/runtime/claude-ports.ts';
 import { CompositeNativeLaunch } from '#main/local-cli-chat/runtime/composite-native-launch.ts';
 import { LocalModelBridgeProcessManager } from '#main/local-cli-chat/runtime/local-model-bridge-process-manager.ts';
 import type { NativeLaunchOptions } from '#main/local-cli-chat/runtime/native-launch.ts';
@@ -19,6 +21,11 @@ import type { ManagedCliReader } from '#main/provisioning/index.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
+
+export const emptyClaudeStore: ClaudeSessionStore = {
+  getSessionHistoryMessages: async () => ({ activityMessages: [], contextUsage: emptyContextUsage() }),
+  renameSession: async () => {},
+};
 
 export interface AgentHostOptions {
   agents: ManagedCliReader;
@@ -49,7 +56,7 @@ export function startAgentHost(options: AgentHostOptions) {
     diagnostics,
     codexHome: join(home, '.codex'),
     codexProcessManager: new CodexProcessManager(),
-    claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+    claudeSessions: emptyClaudeStore,
     isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
     localModelBridge: bridge,

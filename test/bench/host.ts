@@ -16,7 +16,7 @@ import { BatchingEventOutlet } from '#main/local-cli-chat/runtime/event-outlet.t
 import type { NativeLaunchOptions } from '#main/local-cli-chat/runtime/native-launch.ts';
 import { RuntimeLifecycleManager } from '#main/local-cli-chat/runtime/runtime-lifecycle-manager.ts';
 import type { SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
-import { textInputMapper } from '../agents/agent-host.ts';
+import { emptyClaudeStore, textInputMapper } from '../agents/agent-host.ts';
 import type { Report } from './report.ts';
 import { signedInPage } from './signed-in-page.ts';
 
@@ -89,7 +89,7 @@ async function startHost(folder: string, vendorType: VendorType) {
   const launch = new CompositeNativeLaunch({
     codexHome: join(folder, '.codex'),
     codexProcessManager: new CodexProcessManager(),
-    claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+    claudeSessions: emptyClaudeStore,
     isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
   } as Partial<NativeLaunchOptions> as NativeLaunchOptions);

@@ -41,7 +41,7 @@ async function start(vendorType: VendorType, own: Partial<SessionExecutionOption
   const launchPort = new CompositeNativeLaunch({
     codexHome: join(folder, 'codex-home'),
     codexProcessManager: new CodexProcessManager(),
-    claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+    claudeSessions: { getSessionHistoryMessages: async () => ({ activityMessages: [] }), renameSession: async () => {} },
     isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
   } as unknown as NativeLaunchOptions);

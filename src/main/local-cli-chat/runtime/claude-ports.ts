@@ -1,10 +1,13 @@
 /** What the launch of Claude Code is given by its neighbours. */
+import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import type { ClaudeBridgeBinding } from '../adapters/claude/index.ts';
 import type { JsonObject } from '../../kit/json.ts';
 
 /** Claude Code's own store of sessions. */
 export interface ClaudeSessionStore {
-  getSessionMessages(nativeSessionId: string): Promise<JsonObject[]>;
+  getSessionHistoryMessages(
+    nativeSessionId: string,
+  ): Promise<{ activityMessages: JsonObject[]; contextUsage: ContextUsage }>;
   renameSession(nativeSessionId: string, name: string): Promise<void>;
 }
 

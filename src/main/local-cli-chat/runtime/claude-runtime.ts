@@ -13,7 +13,7 @@ import {
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
-import { contextUsageFromHistory, parseContextUsageReport } from '../adapters/unified/context-usage.ts';
+import { parseContextUsageReport } from '../adapters/unified/context-usage.ts';
 import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../contract/native-runtime.ts';
 import { ClaudePrompts } from './claude-prompts.ts';
 import {
@@ -86,9 +86,9 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const { request, options, activity, session } = this.#parts;
     if (request.operation !== 'resume') return;
     try {
-      const messages = await options.claudeSessions.getSessionMessages(session.nativeSessionId);
-      this.initialContextUsage = contextUsageFromHistory(messages);
-      for (const message of messages) activity.replay(classifyClaudeEvent(message), message);
+      const stored = await options.claudeSessions.getSessionHistoryMessages(session.nativeSessionId);
+      this.initialContextUsage = stored.contextUsage;
+      for (const message of stored.activityMessages) activity.replay(classifyClaudeEvent(message), message);
     } catch {
       return;
     }

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
 import type { JsonObject } from '../../kit/json.ts';
+import { emptyContextUsage } from '../adapters/unified/context-usage.ts';
 import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import type { LocalModelBridge } from './claude-ports.ts';
 import { credentials, KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
@@ -22,13 +23,14 @@ afterAll(async () => {
   await rm(folder, { recursive: true });
 });
 
+const noHistory = { activityMessages: [], contextUsage: emptyContextUsage() };
 const builtIn = { key: 'varlune_products', transport: 'stdio', command: 'node' } as const;
 
 async function launch({ options, ...world }: LaunchWorld = {}) {
   const launched = await launchAgent('claude_code', folder, {
     executablePath: await installFakeClaude(folder),
     options: {
-      claudeSessions: { getSessionMessages: async () => [], renameSession: async () => {} },
+      claudeSessions: { getSessionHistoryMessages: async () => noHistory, renameSession: async () => {} },
       loadClaudeSkillDisplayNames: async () => undefined,
       claudeBuiltInMcpServers: [builtIn],
       ...options,
@@ -126,11 +128,11 @@ it('goes on with a stored session, also when it cannot be read back', async () =
   await first.turnEnded();
   await first.runtime.stop();
   const { nativeSessionId } = first.runtime.session;
-  const getSessionMessages = () => Promise.reject(new Error('unreadable'));
+  const getSessionHistoryMessages = () => Promise.reject(new Error('unreadable'));
   const { runtime, heard } = await launch({
     operation: 'resume',
     nativeSessionId,
-    options: { claudeSessions: { getSessionMessages, renameSession: async () => {} } },
+    options: { claudeSessions: { getSessionHistoryMessages, renameSession: async () => {} } },
   });
   expect(runtime.session).toEqual(first.runtime.session);
   expect(runtime.initialContextUsage).toBeUndefined();
