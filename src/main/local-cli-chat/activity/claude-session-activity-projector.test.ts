@@ -52,6 +52,16 @@ test('a subagent in the background runs on after its call, and a notification en
   expect(projector.getNativeToolUseId(idOf('subagent', 'tool-1'))).toBe('tool-1');
 });
 
+test('a subagent that the user has stopped has not failed, also when only its result is stored', () => {
+  const { projector, summary } = session(false);
+  const content = "The user doesn't want to proceed with this tool use. The tool use was rejected";
+  const result = { type: 'tool_result', tool_use_id: 'tool-1', is_error: true, content };
+  for (const line of [calls(['tool-1', 'Agent']), { type: 'user', message: { content: [result] } }]) {
+    projector.replay(classifyClaudeEvent(line), line);
+  }
+  expect(summary().subagents).toMatchObject([{ status: 'cancelled' }]);
+});
+
 test('a task in the background can be stopped while its process lives', () => {
   const { projector, read, summary } = session();
   const activityId = idOf('background_task', 'tool-1');

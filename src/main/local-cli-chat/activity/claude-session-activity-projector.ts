@@ -1,4 +1,5 @@
 import type { ActivityEntry, BackgroundTask, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
+import { type ClaudeToolResult, claudeToolResultStatus } from '../adapters/claude/claude-events.ts';
 import type { ClaudeNativeEvent } from '../adapters/claude/index.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { publicSkillLabel, type ResolveSkillDisplayName } from '../adapters/claude/claude-skill-identity.ts';
@@ -96,7 +97,7 @@ export class ClaudeSessionActivityProjector {
         return;
       }
       case 'tool_result':
-        for (const { toolUseId, isError } of event.results) this.#settleToolUse(toolUseId, isError, raw, isLive);
+        for (const result of event.results) this.#settleToolUse(result, raw, isLive);
         return;
       case 'system':
         if (event.subtype === 'background_tasks_changed') return isLive ? this.#listTasks(raw.tasks) : undefined;
@@ -196,21 +197,22 @@ export class ClaudeSessionActivityProjector {
     if (nativeTaskId) this.#idOfNativeTask.set(nativeTaskId, activityId);
   }
 
-  #settleToolUse(toolUseId: string, hasFailed: boolean, raw: JsonObject, isLive: boolean): void {
+  #settleToolUse(told: ClaudeToolResult, raw: JsonObject, isLive: boolean): void {
+    const { toolUseId, isError: hasFailed } = told;
     const native = raw.tool_use_result ?? raw.toolUseResult;
     const result = isObject(native) ? native : undefined;
     const at = nativeTimestamp(raw);
     this.#plan.settle(toolUseId, { hasFailed, result, at });
     this.#schedules.settle(toolUseId, { hasFailed, result, at }, isLive);
     const activity = this.#work.get(this.#idOfToolUse.get(toolUseId));
-    if (activity) this.#settleActivity(activity, hasFailed, result, raw, isLive);
+    if (activity) this.#settleActivity(activity, claudeToolResultStatus(told), result, raw, isLive);
     this.#skills.settle(toolUseId, hasFailed);
     this.#mcpServers.settle(toolUseId, hasFailed);
   }
 
   #settleActivity(
     activity: ActivityRecord,
-    hasFailed: boolean,
+    status: ActivityRecord['status'],
     result: JsonObject = {},
     raw: JsonObject,
     isLive: boolean,
@@ -223,7 +225,7 @@ export class ClaudeSessionActivityProjector {
     const goesOn = backgroundId || result.status === 'async_launched' || result.status === 'remote_launched';
     if (!goesOn) {
       const completedAt = nativeTimestamp(raw) ?? activity.completedAt;
-      this.#work.put({ ...known, status: hasFailed ? 'failed' : 'completed', stoppable: false, completedAt });
+      this.#work.put({ ...known, status, stoppable: false, completedAt });
       return;
     }
     const nativeTaskId = isLive ? (backgroundId ?? activity.nativeTaskId) : activity.nativeTaskId;

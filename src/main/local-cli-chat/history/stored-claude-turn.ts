@@ -7,7 +7,12 @@ import type {
   UnifiedContentItem,
   UnifiedTurn,
 } from '#shared-types/local-cli-chat/turns.ts';
-import { type ClaudeEventOf, type ClaudeToolResult, parseClaudeUsage } from '../adapters/claude/claude-events.ts';
+import {
+  type ClaudeEventOf,
+  type ClaudeToolResult,
+  claudeToolResultStatus,
+  parseClaudeUsage,
+} from '../adapters/claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import {
   claudeToolPath,
@@ -30,7 +35,7 @@ import {
 } from '../adapters/unified/claude/claude-local-commands.ts';
 import { ClaudeMessageBlockLedger } from '../adapters/unified/claude/claude-message-block-ledger.ts';
 import { contextWindowOfModels } from '../adapters/unified/claude/claude-model-usage.ts';
-import { claudeToolResultStatus, SYNTHETIC_MODEL } from '../adapters/unified/claude/claude-turn.ts';
+import { SYNTHETIC_MODEL } from '../adapters/unified/claude/claude-turn.ts';
 import {
   hasFinalAssistantAnswer,
   hasPublicContent,

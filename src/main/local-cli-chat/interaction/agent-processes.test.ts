@@ -41,7 +41,10 @@ async function start(vendorType: VendorType, own: Partial<SessionExecutionOption
   const launchPort = new CompositeNativeLaunch({
     codexHome: join(folder, 'codex-home'),
     codexProcessManager: new CodexProcessManager(),
-    claudeSessions: { getSessionHistoryMessages: async () => ({ activityMessages: [] }), renameSession: async () => {} },
+    claudeSessions: {
+      getSessionHistoryMessages: async () => ({ activityMessages: [] }),
+      renameSession: async () => {},
+    },
     isTrustedFolder: async () => true,
     loadClaudeSkillDisplayNames: async () => undefined,
   } as unknown as NativeLaunchOptions);

@@ -152,6 +152,14 @@ function toolResults(message: JsonObject, native: unknown): ClaudeToolResult[] {
   });
 }
 
+/** The user has stopped the tool, or refused to let it run. */
+const wasRejected = /^(?:The user doesn't want to proceed with this tool use\.|Permission denied by the user$)/;
+
+export function claudeToolResultStatus({ isError, content }: ClaudeToolResult): 'completed' | 'failed' | 'cancelled' {
+  if (!isError) return 'completed';
+  return typeof content === 'string' && wasRejected.test(content) ? 'cancelled' : 'failed';
+}
+
 /** Tells how many lines there are, and leaves them out: a new file may be long. */
 const headOfNewFile = (text: string): string =>
   `@@ -0,0 +1,${text.split('\n').length - (/(?:^|\n)$/.test(text) ? 1 : 0)} @@`;

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ContentItemOf, ItemStatus, TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
-import type { ClaudeToolResult } from '../../claude/claude-events.ts';
+import { type ClaudeToolResult, claudeToolResultStatus } from '../../claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, textIn } from '../../../../kit/json.ts';
 import { convertClaudeBlockWithProjections } from './claude-content.ts';
 import {
@@ -364,14 +364,6 @@ export const SYNTHETIC_MODEL = '<synthetic>';
 
 const claudeMessageBlocks = ({ content }: JsonObject): JsonObject[] =>
   isText(content) ? [{ type: 'text', text: content }] : listIn(content).filter(isObject);
-
-/** The user has stopped the tool, or refused to let it run. */
-const wasRejected = /^(?:The user doesn't want to proceed with this tool use\.|Permission denied by the user$)/;
-
-export function claudeToolResultStatus({ isError, content }: ClaudeToolResult): Exclude<ItemStatus, 'running'> {
-  if (!isError) return 'completed';
-  return wasRejected.test(toolResultText(content)) ? 'cancelled' : 'failed';
-}
 
 const isSilentThought = (items: readonly UnifiedContentItem[]): boolean =>
   items.length === 1 && items[0]?.type === 'reasoning' && items[0].summaries.length === 0;
