@@ -178,16 +178,21 @@ test('a message with a line separator is one like any other, and the first names
   expect(title).toBe('say: before .');
 });
 
-test('a chat that began with a command is named by it, also after further messages', async () => {
+test.each([
+  [
+    '<command-message>review</command-message>\n<command-name>/review</command-name>\n<command-args>it all</command-args>',
+    '/review it all',
+  ],
+  ['<div> has no end', '<div> has no end'],
+])('a chat that began with %j is named by it, also after further messages', async (message, title) => {
   const session = sessionWith('9');
   const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
-  const command = '<command-message>review</command-message>\\n<command-name>/review</command-name>\\n';
   const begun = stored
     .replaceAll(resumed.nativeSessionId, session.nativeSessionId)
-    .replace('"content":"say: before"},', `"content":"${command}<command-args>it all</command-args>"},`);
+    .replace('"content":"say: before"},', `"content":${JSON.stringify(message)}},`);
   await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), begun);
   await history.index.reload();
-  expect((await read(session)).title).toBe('/review it all');
+  expect((await read(session)).title).toBe(title);
 });
 
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {

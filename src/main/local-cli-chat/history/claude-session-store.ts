@@ -24,7 +24,7 @@ import {
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin } from './claude-transcript.ts';
 import { readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
-import { claudeCommandText } from './claude-user-prompts.ts';
+import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
 /** Every operation answers a list, which travels in pieces. */
@@ -78,10 +78,14 @@ export const claudeSessionStore = {
 
 export type ClaudeSessionStore = typeof claudeSessionStore;
 
-/** Claude Code passes over commands. A chat that began with one is not to change its name with the next message. */
+/**
+ * Claude Code passes over commands, and over whatever else begins with "<". A chat that began so is not to change its
+ * name with the next message.
+ */
 async function firstPromptOf({ sessionId, cwd = '', firstPrompt }: SDKSessionInfo): Promise<string | undefined> {
   const first = await readFirstPrompt(sessionId, cwd).catch(() => undefined);
-  return (first && claudeCommandText(first)) ?? firstPrompt;
+  const isMessage = first && classifyClaudeUserPrompt(first) === 'visible_prompt';
+  return (first && claudeCommandText(first)) ?? (isMessage ? onlyTextOf(first) : undefined) ?? firstPrompt;
 }
 
 async function findPictures(sessionId: string): Promise<string[]> {
