@@ -56,9 +56,12 @@ export function createActiveConversation({ conversations, snapshot, histories, l
       const { history, visibleTurnCount } = activeHistoryState.value;
       return (history?.turns.length ?? 0) > visibleTurnCount;
     }),
+    /** An agent that sleeps cannot tell it, the list of projects can. */
     workingDirectoryMissing: computed(() => {
       const { canSend = true, reason } = activeRuntime.value?.sendability ?? {};
-      return !canSend && reason === 'working_directory_missing';
+      const directory = activeSession.value && stored.value?.workingDirectory;
+      const project = lists.projectCatalog.value.projects.find(({ rootPaths }) => rootPaths[0] === directory);
+      return (!canSend && reason === 'working_directory_missing') || project?.directoryExists === false;
     }),
     activeActivitySummary: computed(() =>
       mergeSessionActivitySummaries(

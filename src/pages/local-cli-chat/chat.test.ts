@@ -531,6 +531,23 @@ describe('what is on screen', () => {
     expect(chat.sessionListFor(chat.selectedGroup.value).items).toEqual([]);
   });
 
+  test('a folder that is gone is told of until it is back', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const { chat } = await open(host);
+    const shop = { id: 'shop', name: 'shop', rootPaths: ['/work'], createdAt: 1, updatedAt: 1, count: 1 };
+    const project = { ...shop, pinned: false, hidden: false, matchedGroupKeys: [], directoryExists: false };
+    host.answers.listProjects = () => succeeded({ revision: 1, projects: [{ ...project }] });
+    await chat.loadProjects();
+    expect(chat.workingDirectoryMissing.value).toBe(false);
+    await chat.selectSession({ session });
+    await settled();
+    expect(chat.workingDirectoryMissing.value).toBe(true);
+    project.directoryExists = true;
+    await chat.refreshActiveSession();
+    expect(chat.workingDirectoryMissing.value).toBe(false);
+  });
+
   test('an incognito chat ends when the user opens another one', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('1');
