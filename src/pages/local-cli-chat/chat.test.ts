@@ -629,20 +629,24 @@ describe('models and permissions', () => {
 
   test('a model that leaves the catalog stays named', async () => {
     const host = new FakeHost();
-    const { ref: session } = host.addSession('1');
-    const snapshot = (...models: string[]) =>
-      ({
-        catalogRevision: 1,
-        suppliers: [
-          { supplierId: 'supplier', vendorType: 'claude_code', models: models.map((modelId) => ({ modelId })) },
-        ],
-      }) as unknown as ModelCatalogSnapshot;
+    const known = host.addSession('1');
+    const session = known.ref;
+    const snapshot = (...models: string[]) => {
+      const supplier = { supplierId: 'supplier', vendorType: 'claude_code', availableVendorTypes: ['claude_code'] };
+      const suppliers = [{ ...supplier, models: models.map((modelId) => ({ modelId })) }];
+      return { catalogRevision: 1, suppliers } as unknown as ModelCatalogSnapshot;
+    };
     const catalog = reactive({ ...quietPorts(host).catalog, snapshot: snapshot('model') });
     const { chat } = await open(host, { catalog });
     await chat.selectSession({ session });
     await settled();
     expect(chat.activeDesiredRouteEvidence.value).toMatchObject({ canonicalModelId: 'model' });
     catalog.snapshot = snapshot('other');
+    expect(chat.activeExecutionSelection.value).toMatchObject({ status: 'unavailable', selection });
+    // Its agent still runs with it.
+    known.selection = { ...selection, vendorType: 'claude_code', catalogRevision: 1 };
+    host.publish(known);
+    await settled();
     expect(chat.activeExecutionSelection.value).toMatchObject({ status: 'unavailable', selection });
   });
 

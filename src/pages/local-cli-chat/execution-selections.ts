@@ -32,7 +32,7 @@ export function createExecutionSelections(
 ) {
   const modelCatalogRevision = computed(() => catalog.snapshot?.catalogRevision ?? null);
   const modelCatalogSuppliers = computed<readonly CatalogSupplier[]>(() => catalog.snapshot?.suppliers ?? []);
-  const catalogSummaries = computed(() => catalog.snapshot?.suppliers.map(toSupplierSummary));
+  const catalogSummaries = computed(() => catalog.snapshot?.suppliers.flatMap(toSupplierSummaries));
 
   const options = shallowRef<ExecutionSelectionOptionsState>({ status: 'idle', suppliers: [], productDefaults: {} });
   const states = shallowRef<ReadonlyMap<SessionKey, ExecutionSelectionState>>(new Map());
@@ -123,9 +123,10 @@ export function createExecutionSelections(
     const key = sessionKeyOf(session);
     const chosen = pending.values.value.get(key);
     if (chosen && sameExecutionSelection(chosen, selection)) pending.settle(key);
-    if (!sameExecutionSelection(stateOf(session).selection, selection) || stateOf(session).status !== 'resolved') {
-      resolve(session, selection);
-    }
+    const { status, selection: known } = stateOf(session);
+    // The agent goes on naming a model that nobody offers any more.
+    const isSettled = status === 'resolved' || status === 'unavailable';
+    if (!isSettled || !sameExecutionSelection(known, selection)) resolve(session, selection);
   }
 
   async function changeExecutionSelection(session: SessionRef, selection: SelectionChoice): Promise<VoidResult> {
@@ -185,12 +186,19 @@ export function createExecutionSelections(
 
 // ---- Rules ----
 
-const toSupplierSummary = ({ supplierId, displayName, vendorType, models }: CatalogSupplier): SupplierSummary => ({
+/** One for each agent that can use it. */
+const toSupplierSummaries = ({
   supplierId,
   displayName,
-  vendorType,
-  compatibleModelIds: models.map(({ modelId }) => modelId),
-});
+  availableVendorTypes,
+  models,
+}: CatalogSupplier): SupplierSummary[] =>
+  availableVendorTypes.map((vendorType) => ({
+    supplierId,
+    displayName,
+    vendorType,
+    compatibleModelIds: models.map(({ modelId }) => modelId),
+  }));
 
 const ofVendor = (suppliers: readonly SupplierSummary[], vendorType: VendorType): SupplierSummary[] =>
   suppliers.filter((supplier) => supplier.vendorType === vendorType);

@@ -61,6 +61,8 @@ export const capabilities: VendorCapabilities = {
 
 /** One conversation as its agent has it. */
 export class FakeSession {
+  /** What its agent runs with, if it tells. */
+  selection?: RuntimeSnapshot['selection'];
   readonly ref: SessionRef;
   readonly turns: UnifiedTurn[] = [];
   queue: QueueItem[] = [];
@@ -411,6 +413,7 @@ const runtimeOf = (session: FakeSession): RuntimeSnapshot => ({
   ...(session.turns.length > 0 && { currentTurn: session.turns.at(-1)! }),
   queueState: 'running',
   queue: [...session.queue],
+  ...(session.selection && { selection: session.selection }),
   interactions: [],
   permissionMode: 'ask',
   sendability: { canSend: true },
