@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { isAbsolute, join } from 'node:path';
 import type { Folders } from './desktop.ts';
 
 /** The product's own files in the user's home: runtime, agents, daemon, plugins, machine id, debug log. */
@@ -12,11 +12,15 @@ export const privateRuntimeExecutable = (home?: string): string =>
     ? join(privateNodeDirectory(home), 'node.exe')
     : join(privateNodeDirectory(home), 'bin/node');
 
+/** A relative CODEX_HOME is ignored, as one that begins with a "~" which no shell has read. */
+export const codexHomeOf = (codexHome: string | undefined, home = homedir()): string =>
+  codexHome && isAbsolute(codexHome) ? codexHome : join(home, '.codex');
+
 export const readFolders = (): Folders => ({
   home: homedir(),
   product: appHomeDirectory(),
   userData: userDataDirectory('Varlune'),
-  codexHome: process.env.CODEX_HOME || join(homedir(), '.codex'),
+  codexHome: codexHomeOf(process.env.CODEX_HOME),
   resources: join(import.meta.dirname, '../../dist'),
 });
 

@@ -1,6 +1,5 @@
 import { readdir, stat } from 'node:fs/promises';
-import { homedir } from 'node:os';
-import { isAbsolute, join } from 'node:path';
+import { join } from 'node:path';
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import { normalizeSessionTitle } from '../adapters/native-values.ts';
@@ -17,10 +16,6 @@ import {
   unavailableSource,
 } from './session-entry.ts';
 import { normalizeWorkingDirectory } from './working-directories.ts';
-
-/** A relative CODEX_HOME is ignored. */
-export const codexHomeOf = (codexHome: string | undefined, homeDirectory = homedir()): string =>
-  codexHome && isAbsolute(codexHome) ? codexHome : join(homeDirectory, '.codex');
 
 export interface CodexSessionIndexOptions {
   codexHome: string;

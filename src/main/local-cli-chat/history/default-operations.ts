@@ -1,11 +1,12 @@
 import { errorResult, type ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionGroupPage, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { codexHomeOf } from '../../varlune-paths.ts';
 import type { RemoteBrowser } from '../contract/ports.ts';
 import { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
 import { type ClaudeSessionIndexOptions, ClaudeSessionIndexReader } from './claude-index.ts';
 import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
-import { codexHomeOf, type CodexSessionIndexOptions, CodexSessionIndexReader } from './codex-index.ts';
+import { type CodexSessionIndexOptions, CodexSessionIndexReader } from './codex-index.ts';
 import { HistoryReader, type HistoryReaderOptions } from './history-reader.ts';
 import {
   type GroupListRequest,
