@@ -52,7 +52,8 @@ export class Workbench {
   /** Until the last turn says this and is over. */
   async waitForAnswer(text: string): Promise<void> {
     const turn = this.turns.filter({ has: this.page.getByText(text, { exact: true }) }).last();
-    await turn.locator('[data-skin-id="localCliHistoryTimeline-local-cli-history-footer"]').waitFor();
+    const part = (name: string): string => `[data-skin-id="localCliHistoryTimeline-local-cli-history-${name}"]`;
+    await turn.locator(`${part('footer')}:not(:has(${part('work')}))`).waitFor();
   }
 
   async signIn(email: string): Promise<void> {

@@ -37,7 +37,7 @@ export type OperationSummaryKind =
   | 'skill';
 
 /** Of what the agent wanted to do and has not done. */
-export type Undone = 'waiting' | 'denied' | 'failed';
+export type Undone = 'waiting' | 'denied';
 
 interface OperationSummary {
   summaryKind: OperationSummaryKind;
@@ -62,7 +62,7 @@ export function groupTurnOperations(items: readonly UnifiedContentItem[], isStop
   const waiting = itemAwaitingPermission(items);
   for (const item of items) {
     if (item.type === 'interaction_request' && isToldOtherwise(item, items, waiting)) continue;
-    const undone = item === waiting ? 'waiting' : undoneOf(item, isStopped);
+    const undone = item === waiting ? 'waiting' : item.status === 'cancelled' && !isStopped ? 'denied' : undefined;
     const summary = operationSummaryOf(item);
     const last = groups.at(-1);
     if (!summary) groups.push({ kind: 'item', key: `item:${item.itemId}`, item });
@@ -86,12 +86,6 @@ function isToldOtherwise(
 ): boolean {
   if (request.kind !== 'question') return waiting !== undefined || status !== 'running';
   return items.some((item) => item.type === 'tool_call' && item.toolName === 'AskUserQuestion');
-}
-
-/** A command that fails has run; a file whose edit fails is as it was. */
-function undoneOf({ type, status }: UnifiedContentItem, isStopped: boolean): Undone | undefined {
-  if (status === 'cancelled' && !isStopped) return 'denied';
-  return type === 'file_change' && status === 'failed' ? 'failed' : undefined;
 }
 
 /** The agent asks for one thing at a time, right after it has named it. */

@@ -200,13 +200,10 @@ describe('what an agent does', () => {
       request: { ...request, scopes: ['once'] },
     });
     const denied = { ...command(), status: 'cancelled' as const };
-    const failed = { ...changes({ changeType: 'modified', resource: file('a.ts') }), status: 'failed' as const };
-    const work = [command(), command(), denied, asking('completed'), failed, running, asking('running')];
-    const groups = groupTurnOperations(work);
+    const groups = groupTurnOperations([command(), command(), denied, asking('completed'), running, asking('running')]);
     expect(groups.map((group) => group.kind === 'operations' && operationGroupSummaryText(group, translate))).toEqual([
       'Ran 2 commands',
       'Denied',
-      'Edit failed',
       'Waiting for permission',
     ]);
   });
