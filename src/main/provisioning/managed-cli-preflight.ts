@@ -58,6 +58,7 @@ export class ManagedCliPreflightOperationError extends Error {
 const VERSION_LIMIT_MS = 60_000;
 const ENTRY_LIMIT_MS = 10_000;
 const ENTRY_INTERVAL_MS = 500;
+const DISK_FULL = 'managed_cli_disk_space_insufficient';
 
 interface VerifiedCli {
   path: string;
@@ -139,14 +140,17 @@ export class ManagedCliPreflight {
     await storage.ensureDiskSpace(storage.versionsDirectory(tool)).catch((error: unknown) => {
       log.error(`[CliInstall:${managedClis[tool].label}]`, errorMessage(error));
       trace('repair', 'install', 'failed');
-      throw new ManagedCliPreflightOperationError(tool, 'install', 'managed_cli_install_failed');
+      const code = errorMessage(error) === DISK_FULL ? DISK_FULL : 'managed_cli_install_failed';
+      throw new ManagedCliPreflightOperationError(tool, 'install', code);
     });
     const result = await installer.install({ tool, version, prefix });
     trace('repair', 'install', result.success ? 'success' : 'failed');
     if (result.success) return;
-    throw result.category === 'platform_package'
-      ? new ManagedCliPreflightOperationError(tool, 'platform_dependency', 'managed_cli_platform_dependency_missing')
-      : new ManagedCliPreflightOperationError(tool, 'install', 'managed_cli_install_failed');
+    if (result.category === 'platform_package') {
+      throw new ManagedCliPreflightOperationError(tool, 'platform_dependency', 'managed_cli_platform_dependency_missing');
+    }
+    const code = result.category === 'disk' ? DISK_FULL : 'managed_cli_install_failed';
+    throw new ManagedCliPreflightOperationError(tool, 'install', code);
   }
 
   /** Answers what the program says of its version. */

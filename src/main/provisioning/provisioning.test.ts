@@ -145,8 +145,8 @@ test('an empty profile gets both agents in one start, and the next start runs no
 });
 
 test.each([
-  ['disk-full', 'install', 'managed_cli_install_failed'],
-  ['disk-fills', 'install', 'managed_cli_install_failed'],
+  ['disk-full', 'install', 'managed_cli_disk_space_insufficient'],
+  ['disk-fills', 'install', 'managed_cli_disk_space_insufficient'],
   ['lacks-version', 'install', 'managed_cli_install_failed'],
   ['other-version', 'version', 'managed_cli_version_mismatch'],
 ])('an installation that fails (%s) is told and leaves nothing behind', async (registry, stage, code) => {
@@ -172,7 +172,7 @@ test.each([
   await placeClaude(script);
   expect(await provisioning('disk-full').installClaudeCode()).toEqual({
     success: false,
-    error: 'managed_cli_install_failed',
+    error: 'managed_cli_disk_space_insufficient',
   });
   expect(await readFile(join(home, claude), 'utf8')).toContain(script);
 

@@ -24,6 +24,7 @@ const managedCliErrorCodes = new Set([
   'managed_cli_version_mismatch',
   'managed_cli_platform_dependency_missing',
   'managed_cli_install_failed',
+  'managed_cli_disk_space_insufficient',
 ]);
 
 export const managedCliErrorMessageKey = (code: string): string =>
