@@ -147,7 +147,11 @@ export class ManagedCliPreflight {
     trace('repair', 'install', result.success ? 'success' : 'failed');
     if (result.success) return;
     if (result.category === 'platform_package') {
-      throw new ManagedCliPreflightOperationError(tool, 'platform_dependency', 'managed_cli_platform_dependency_missing');
+      throw new ManagedCliPreflightOperationError(
+        tool,
+        'platform_dependency',
+        'managed_cli_platform_dependency_missing',
+      );
     }
     const code = result.category === 'disk' ? DISK_FULL : 'managed_cli_install_failed';
     throw new ManagedCliPreflightOperationError(tool, 'install', code);
