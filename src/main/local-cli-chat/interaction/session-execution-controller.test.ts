@@ -68,6 +68,7 @@ it('tells the page step by step what becomes of a message, and its sender last',
 it.each<[string, Partial<SubmitMessageRequest>, Partial<SessionExecutionOptions>, object]>([
   ['neither session nor draft', { session: undefined } as never, {}, { code: 'invalid_request' }],
   ['blank text', { text: ' \n' }, {}, { code: 'invalid_request', message: 'empty_message' }],
+  ['a command that leaves the session', { text: '/clear' }, {}, { code: 'unsupported_capability' }],
   [
     'an unknown draft',
     { draftId: 'gone' },

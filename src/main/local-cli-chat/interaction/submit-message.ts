@@ -162,6 +162,7 @@ export class MessageSubmission {
     if (limit && !limit.ok) throw refusal(limit.error.code!, limit.error.category, limit.error);
     sessions.launchTarget(vendorType);
     const command = commandId === undefined ? undefined : await commands.resolve({ ...target, commandId, text });
+    if (vendorType === 'claude_code' && !command && LEAVES_SESSION.test(text)) throw refusal('unsupported_capability');
     caller.check();
     const resources = await this.#resourcesOf(target, request, owner);
     caller.check();
@@ -247,6 +248,9 @@ export class MessageSubmission {
     if (title !== '') record.publishSessionEvent({ type: 'title.changed', title, titleSource: 'temporary' });
   }
 }
+
+/** After these Claude Code stores whatever is said under another session, where nobody would find it again. */
+const LEAVES_SESSION = /^\s*\/(?:clear|reset|new)(?!\S)/;
 
 const refusal = (
   code: string,
