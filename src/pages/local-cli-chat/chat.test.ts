@@ -69,6 +69,18 @@ describe('sending', () => {
     expect(host.arrivals).toEqual(['first', 'second', 'third'].map((text) => ({ text, session })));
   });
 
+  test('a text that the host would refuse stays with a reason, and half a character holds up none', async () => {
+    const { host, chat } = await open();
+    chat.updateText('x'.repeat(1024 * 1024 + 1));
+    expect(await chat.send({ selection })).toMatchObject({ error: { code: 'context_limit_exceeded' } });
+    expect(chat.activeEditor.value).toMatchObject({ errorCode: 'context_limit_exceeded' });
+    expect(host.arrivals).toEqual([]);
+
+    chat.updateText('cut \ud83d');
+    await chat.send({ selection });
+    expect(host.arrivals).toMatchObject([{ text: 'cut \ufffd' }]);
+  });
+
   test('what waits behind a message that fails returns with it', async () => {
     const { host, chat } = await open();
     host.answers.submitMessage = () => errorResult('busy');

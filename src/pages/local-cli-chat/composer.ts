@@ -1,6 +1,7 @@
 /** Writing in the conversation on screen, and the commands that there are for it. */
 import { computed, shallowRef, type ShallowRef } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
+import { TEXT_MAXIMUM } from '#shared-types/codec.ts';
 import {
   errorResult,
   succeeded,
@@ -98,6 +99,11 @@ export function createComposer({ calls, shown, capabilitiesOf, hasModel }: Compo
       return errorResult(attachmentErrorCode(refused));
     }
     if (isEmptyEditor(editor.value)) return errorResult('empty_message');
+    if (editor.value.text.length > TEXT_MAXIMUM) {
+      const tooLong = errorResult('context_limit_exceeded');
+      editor.value = withError(editor.value, tooLong.error.code, tooLong.error);
+      return tooLong;
+    }
     return session.value && !hasModel(session.value) ? errorResult('provider_unavailable') : succeeded(undefined);
   }
 

@@ -210,7 +210,9 @@ export function createConversations({ calls, now, revision, answered, located, p
   }
 
   /** The message is on screen at once, and leaves when those before it are answered. */
-  function post(conversation: Conversation, content: ComposerEditor, selection?: SelectionChoice): Promise<Sent> {
+  function post(conversation: Conversation, written: ComposerEditor, selection?: SelectionChoice): Promise<Sent> {
+    // The host refuses half a character, as it comes with text that was cut elsewhere.
+    const content = { ...written, text: written.text.toWellFormed() };
     const submission = submissionOf(conversation, content);
     const message: Message = { conversation, content, submission, outcome: 'waiting' };
     if (!isDeparting(conversation)) noteBeginning(message);

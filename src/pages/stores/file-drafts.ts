@@ -40,6 +40,8 @@ export const useFileDrafts = defineStore('fileDrafts', () => {
     if (drafts.has(path)) return;
     for (const [former, draft] of drafts) {
       if (draft.base !== content || draft.text === content) continue;
+      // The host reads no such path ("[...slug].ts"), whether the file is there or not.
+      if (former.includes('..')) continue;
       if ((await getPlatformAdapter().readFileFromPath(former)) !== null || drafts.get(former) !== draft) continue;
       write(former, undefined);
       return write(path, draft);
