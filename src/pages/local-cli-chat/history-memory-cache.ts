@@ -74,9 +74,10 @@ export function estimateRetainedBytes(value: unknown): number {
       continue;
     }
     bytes += 32;
-    for (const [name, member] of Object.entries(next)) {
+    // A list of the members of each object would cost more than all the rest.
+    for (const name in next) {
       bytes += 8 + 2 * name.length;
-      waiting.push(member);
+      waiting.push(next[name as keyof typeof next]);
     }
   }
   return bytes;
