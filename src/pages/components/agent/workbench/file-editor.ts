@@ -1,4 +1,5 @@
 import { computed, ref, watch } from 'vue';
+import { TEXT_MAXIMUM } from '#shared-types/codec.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useFileDrafts } from '#pages/stores/file-drafts.ts';
@@ -28,6 +29,10 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     const { session, resource } = file;
     if (!draft.value || present.value === undefined || !canSave.value || isSaving.value) return false;
     const { text } = draft.value;
+    if (text.length > TEXT_MAXIMUM) {
+      uiToast.error(t(fileReasonKey('too_large')));
+      return false;
+    }
     isSaving.value = true;
     const answer = await chat.saveLocalTextFile({
       session,
