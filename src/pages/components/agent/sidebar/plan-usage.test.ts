@@ -17,7 +17,7 @@ it.each([
   { name: 'no offer at 90 percent', month: used(90), shows: ['monthlyLabel', '90%', false] },
   { name: 'an offer above it', month: used(90.5), shows: ['monthlyLabel', '91%', true] },
   { name: 'the balance without windows', five: used(50, { enabled: false }), shows: ['Pro', '12.5', false] },
-  { name: 'the balance of a free plan', plan: 'free', five: used(50), shows: ['free', '12.5', true] },
+  { name: 'the balance of a free plan', plan: 'free', five: used(50), shows: ['Free plan', '12.5', true] },
 ])('shows $name', ({ plan = 'pro', five, month, shows }) => {
   const { label, creditsText, showUpgrade } = planUsage(
     { creditSummary: { fiveHourWindow: five, monthlyWindow: month }, accountCreditsText: '12.5' },

@@ -1,4 +1,6 @@
+import { translate } from '#pages/messages/locale.ts';
 import type { CreditSummary } from '#pages/stores/account/account-self-service-api.ts';
+import { planFamily, planNames } from '#pages/stores/billing/plan-family.ts';
 import { usedPercent } from '#pages/stores/billing/subscription-card.ts';
 
 const FREE = 'free';
@@ -15,9 +17,12 @@ interface Subscription {
   readonly plans: readonly { readonly planType: string; readonly displayName?: string }[];
 }
 
+/** The service names the plans that it sells. */
 export function planNameOf({ currentSubscription, plans }: Subscription): string {
   const planType = currentSubscription?.planType ?? FREE;
-  return plans.find((plan) => plan.planType === planType)?.displayName || planType;
+  const given = plans.find((plan) => plan.planType === planType)?.displayName;
+  const known = planType === FREE ? 'profile.freePlan' : planNames[planFamily(planType)];
+  return given || (known ? translate(known) : planType);
 }
 
 export interface PlanUsage {
