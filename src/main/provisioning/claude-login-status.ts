@@ -5,7 +5,7 @@ const STATUS_LIMIT_MS = 10_000;
 
 /** Asks Claude Code itself; without an installed one nobody is signed in to it. */
 export async function checkClaudeLoginStatus(agent: AgentRunner | undefined): Promise<VendorLoginStatus> {
-  const run = await agent?.run(['auth', 'status'], { timeoutMs: STATUS_LIMIT_MS });
+  const run = await agent?.run(['auth', 'status'], { timeoutMs: STATUS_LIMIT_MS }).catch(() => undefined);
   if (!run) return status('credentials_missing');
   if (run.end !== 'exited') return status('probe_inconclusive');
   const loggedIn = loggedInMember(run.stdout.toString()) ?? run.code === 0;

@@ -5,7 +5,14 @@ import { errorMessage } from '../kit/errors.ts';
 import type { ProgramResult } from '../kit/run-program.ts';
 import { repairPlatformPackage } from './cli-platform-package.ts';
 import { managedClis } from './managed-clis.ts';
-import { classifyNpmFailure, npmEnvironment, npmFailureCode, NpmRegistryError, runNpm } from './npm-registry.ts';
+import {
+  classifyNpmFailure,
+  DOWNLOAD_LIMIT_MS,
+  npmEnvironment,
+  npmFailureCode,
+  NpmRegistryError,
+  runNpm,
+} from './npm-registry.ts';
 import type { Npm, NpmFailureCategory, NpmRegistryExecutor } from './npm-registry.ts';
 import type { Log, Publish, ReportInstall } from './ports.ts';
 import type { Programs } from './programs.ts';
@@ -33,8 +40,6 @@ export interface CliInstallerOptions {
   log: Log;
 }
 
-/** npm gives up on a silent registry by itself; this is for an npm that hangs. */
-const INSTALL_LIMIT_MS = 20 * 60_000;
 const DETAIL_MAXIMUM = 300;
 const CANCELLED = 'managed_cli_prepare_cancelled';
 
@@ -106,6 +111,8 @@ export class CliInstaller {
       npm_config_prefix: prefix,
       // The package's install script puts the program in its place, whatever the user's own npm settings are.
       npm_config_ignore_scripts: 'false',
+      // Without a network npm would wait a minute before its last attempt, and the user with it.
+      npm_config_fetch_retry_maxtimeout: '10000',
     };
     const args = ['install', '-g', `${packageName}@${version}`, '--prefix', prefix];
     args.push('--include=optional', '--fetch-timeout=30000');
@@ -113,7 +120,7 @@ export class CliInstaller {
       registry,
       env,
       signal,
-      timeoutMs: INSTALL_LIMIT_MS,
+      timeoutMs: DOWNLOAD_LIMIT_MS,
       onOutput: (chunk, stream) => reportOutput(chunk, stream, report),
     });
     assertNotCancelled(signal);

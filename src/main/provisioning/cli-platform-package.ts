@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isMissingFile } from '../kit/errors.ts';
 import type { ProgramResult } from '../kit/run-program.ts';
-import { runNpm, type Npm } from './npm-registry.ts';
+import { DOWNLOAD_LIMIT_MS, runNpm, type Npm } from './npm-registry.ts';
 
 /** Of a package's manifest, the part that names its program for each system. */
 export interface PackageManifest {
@@ -49,7 +49,6 @@ export interface PlatformRepair {
 
 /** Windows' own one: another that is first on the path may take the letter of a drive for another computer. */
 const TAR = process.platform === 'win32' ? join(process.env.SystemRoot ?? '', 'System32/tar.exe') : 'tar';
-const REPAIR_LIMIT_MS = 10 * 60_000;
 
 /**
  * npm counts an installation as a success even when it could not fetch the platform package. This brings it in, then
@@ -59,7 +58,7 @@ export async function repairPlatformPackage({ packageName, prefix, registry, npm
   const plan = await planPlatformPackage(packageName, prefix);
   if (!plan || (await holdsFiles(plan.expectedDirectory))) return;
 
-  const limits = { signal, timeoutMs: REPAIR_LIMIT_MS };
+  const limits = { signal, timeoutMs: DOWNLOAD_LIMIT_MS };
   const folder = await mkdtemp(join(tmpdir(), 'varlune-repair-'));
   try {
     const fetching = { ...npm, env: { ...npm.env, npm_config_cache: join(folder, 'cache') } };

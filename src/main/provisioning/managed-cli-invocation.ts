@@ -1,5 +1,5 @@
 import { access } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, isAbsolute } from 'node:path';
 import { pathRules } from '#app-shared/base/paths.ts';
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
 import { withSearchPath } from '../kit/environment.ts';
@@ -70,6 +70,9 @@ export function cliLaunchEnvironment(
   nodeBinDirectory: string,
   env: NodeJS.ProcessEnv = process.env,
 ): NodeJS.ProcessEnv {
-  const own = Object.entries(env).filter(([name]) => !FOREIGN_VARIABLE.test(name));
+  const own = Object.entries(env).filter(
+    // Codex refuses to start with a folder that is no whole path.
+    ([name, value = '']) => !FOREIGN_VARIABLE.test(name) && !(name === 'CODEX_HOME' && !isAbsolute(value)),
+  );
   return withSearchPath(Object.fromEntries(own), [nodeBinDirectory, dirname(executablePath)]);
 }

@@ -114,6 +114,12 @@ export interface Npm {
   env: NodeJS.ProcessEnv;
 }
 
+/**
+ * npm gives up on a silent registry by itself; this is for an npm that hangs. An agent has more than a hundred
+ * megabytes, and what a slow line has brought of them by then is lost.
+ */
+export const DOWNLOAD_LIMIT_MS = 2 * 60 * 60_000;
+
 const FOREIGN_SETTINGS = [
   'npm_config__jsr_registry',
   'npm_config_leveldown_binary_host_mirror',
