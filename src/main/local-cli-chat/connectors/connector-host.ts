@@ -1,7 +1,7 @@
 import { channelOf } from '#shared-types/catalogue.ts';
 import type { ConnectorSnapshot } from '#shared-types/connectors.ts';
 import { connectorChannels } from '#shared-types/extension-channels.ts';
-import { type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { MainWindowAccess } from '../../desktop.ts';
 import type { GuardedOperations, GuardedSurface, OperationRequest } from '../ipc/guarded-surface.ts';
 import type { ConnectorCoordinator } from './connector-coordinator.ts';
@@ -44,7 +44,16 @@ export function serveConnectors({ surface, mainWindow, coordinator }: ConnectorH
     deleteCustom: ({ id }, request) => announced(request, coordinator.deleteCustom(request, id)),
     listTools: ({ id }, request) => answered(coordinator.listTools(request, id)),
   };
-  surface.serve(FAMILY, connectorChannels, operations, {}, () => new ConnectorError('connector_invalid_input'));
+  surface.serve(
+    FAMILY,
+    connectorChannels,
+    operations,
+    {},
+    {
+      input: () => new ConnectorError('connector_invalid_input'),
+      signedOut: () => errorResult('connector_authentication_required', undefined, 'authentication'),
+    },
+  );
 }
 
 async function answered<T>(work: Promise<T>): Promise<ResultEnvelope<T>> {

@@ -172,6 +172,7 @@ async function start() {
       accessToken: 'token',
     });
   };
+  const signOut = () => invoke('localCliChat.initializeAuthenticationState', { state: 'unauthenticated' });
   await signIn('ada');
   const path = new ConnectorRepository(folder).pathFor('ada');
   /** Stores the servers and switches them on. */
@@ -187,6 +188,7 @@ async function start() {
   return {
     ask,
     signIn,
+    signOut,
     add,
     agents,
     service,
@@ -255,7 +257,7 @@ test('a page switches connectors of all kinds on, and the agents get them', asyn
 });
 
 test('what the page may not ask is refused with the connectors’ own codes', async () => {
-  const { ask, add, agents, plugins, service, connectors } = await start();
+  const { ask, add, agents, plugins, service, connectors, signOut } = await start();
   await ask('get');
   const [id = ''] = await add(stdio('files'));
   const [other = ''] = await add(stdio('mail-KEY'));
@@ -280,6 +282,8 @@ test('what the page may not ask is refused with the connectors’ own codes', as
   await ask('deleteCustom', { id: other });
   await connectors.refreshRuntime();
   expect(agents.keys).toEqual(['files', 'draw']);
+  await signOut();
+  expect(codeOf(await ask('get'))).toBe('connector_authentication_required');
 });
 
 test('an agent in a turn keeps its ways to the servers until the turn is over', async () => {

@@ -71,7 +71,17 @@ type Work = (...values: unknown[]) => unknown;
 /** What a page is told of an input that its entry refuses, for the given reason, or of a wrong number of inputs. */
 export type InputRefusal = (reason?: string) => LocalCliOperationError;
 
-const invalidRequest: InputRefusal = () => new LocalCliOperationError('protocol', 'invalid_request');
+/** Where a family has codes of its own for what the surface refuses. */
+export interface FamilyRefusals {
+  readonly input?: InputRefusal;
+  /** For a page that is not signed in, or no longer. */
+  readonly signedOut?: () => FailedResult;
+}
+
+const generalRefusals: Required<FamilyRefusals> = {
+  input: () => new LocalCliOperationError('protocol', 'invalid_request'),
+  signedOut: authenticationRequiredResult,
+};
 
 /** The only way of the pages into the services: every request takes the same steps, as its entry asks for them. */
 export class GuardedSurface {
@@ -86,14 +96,15 @@ export class GuardedSurface {
     entries: Entries,
     operations: GuardedOperations<Entries>,
     openOperations: OpenOperations<Entries> = {},
-    refusal: InputRefusal = invalidRequest,
+    familyRefusals: FamilyRefusals = {},
   ): void {
+    const refusals = { ...generalRefusals, ...familyRefusals };
     for (const [name, entry] of Object.entries(entries)) {
       if (entry.kind === 'stream') continue;
       const members: object = entry.admission === 'open' ? openOperations : operations;
       const work = (members as Record<string, Work | undefined>)[name];
       this.#options.channels.handle(channelOf(family, name), async (sender, ...values) => {
-        const run = this.#run(entry, work, sender, values, refusal);
+        const run = this.#run(entry, work, sender, values, refusals);
         const answer = await run.catch((failure) => toFailedResult(name, failure));
         return this.#check(answer ?? unsupportedCapabilityResult(), entry.result);
       });
@@ -105,19 +116,22 @@ export class GuardedSurface {
     work: Work | undefined,
     sender: Sender,
     values: unknown[],
-    refusal: InputRefusal,
+    refusals: Required<FamilyRefusals>,
   ): Promise<unknown> {
     const { guard, identify } = this.#options;
     const frame = identify(sender);
     const isOpen = entry.admission === 'open';
     const signedIn = frame && !isOpen ? guard.authorize(frame) : undefined;
-    if (!frame || !(isOpen || signedIn)) return authenticationRequiredResult();
+    if (!frame || !(isOpen || signedIn)) return refusals.signedOut();
 
-    if (values.length !== (entry.input ? 1 : 0)) throw refusal();
+    if (values.length !== (entry.input ? 1 : 0)) throw refusals.input();
     const input = entry.input?.adopt(values[0]);
-    if (input?.success === false) throw refusal(input.error.message);
+    if (input?.success === false) throw refusals.input(input.error.message);
     const checked = input ? [input.data] : [];
-    return signedIn ? this.#runLeased(entry, work, signedIn, checked) : work?.(...checked, frame);
+    if (!signedIn) return work?.(...checked, frame);
+    const answer = await this.#runLeased(entry, work, signedIn, checked);
+    // Nobody gets to see what was asked for under another sign-in.
+    return guard.isEpochAuthorized(signedIn.windowId, signedIn.authEpoch) ? answer : refusals.signedOut();
   }
 
   async #runLeased(
@@ -126,12 +140,9 @@ export class GuardedSurface {
     { accountId, authEpoch, windowId }: RendererAuthorization,
     input: unknown[],
   ): Promise<unknown> {
-    const { guard, leases } = this.#options;
-    const lease = leases.acquire({ windowId, authEpoch }, admission === 'leased');
+    const lease = this.#options.leases.acquire({ windowId, authEpoch }, admission === 'leased');
     try {
-      const answer = await work?.(...input, { accountId, authEpoch, windowId, lease });
-      // Nobody gets to see what was asked for under another sign-in.
-      return guard.isEpochAuthorized(windowId, authEpoch) ? answer : authenticationRequiredResult();
+      return await work?.(...input, { accountId, authEpoch, windowId, lease });
     } finally {
       lease.release();
     }

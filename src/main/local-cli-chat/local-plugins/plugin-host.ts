@@ -39,7 +39,10 @@ export function serveLocalPlugins({ surface, mainWindow, coordinator }: LocalPlu
     localPluginChannels,
     operations,
     {},
-    () => new LocalPluginError('local_plugin_package_invalid'),
+    {
+      input: () => new LocalPluginError('local_plugin_package_invalid'),
+      signedOut: () => ({ ok: false, error: new LocalPluginError('local_plugin_auth_required').errorInfo }),
+    },
   );
 }
 

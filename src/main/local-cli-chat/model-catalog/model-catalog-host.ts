@@ -19,7 +19,7 @@ const FAMILY = 'modelSettings';
 /** Opens the model catalog to the pages. Answers the action that ends the news of it. */
 export function serveModelCatalog(options: ModelCatalogHostOptions): () => void {
   const { surface, mainWindow, coordinator, currentAccountContext } = options;
-  surface.serve(FAMILY, modelCatalogChannels, createModelCatalogOperations(options), {}, withReason);
+  surface.serve(FAMILY, modelCatalogChannels, createModelCatalogOperations(options), {}, { input: withReason });
   return coordinator.subscribe(({ authorization, snapshot }) => {
     const news: ModelCatalogChangedEvent = { type: 'model_catalog.changed', snapshot };
     const isForPage = currentAccountContext()?.authEpoch === authorization.authEpoch;
