@@ -70,7 +70,7 @@ describe('the summary', () => {
     [{ state: 'unavailable', historicalBranchFallback: 'old' }, ['Current branch|Session branch: old']],
     [
       { state: 'ready', detachedCommit: 'abc' },
-      ['Changes|+4|-2', 'Current branch|Detached at abc', 'Upstream|No upstream', 'Branch relation'],
+      ['Changes|+4|-2', 'Current branch|Detached at abc', 'Upstream|No upstream', 'Branch relation|None'],
     ],
     [
       { state: 'ready', branch: 'main', upstream: 'origin/main', ahead: 1, behind: 0, codeAdded: 0, codeRemoved: 9 },

@@ -74,7 +74,7 @@ export function environmentRows(
 
 /** Without an upstream there is nothing to compare with. */
 function relation({ upstream, ahead = 0, behind = 0 }: SessionGitSummary): Pick<SummaryRow, 'text' | 'figures'> {
-  if (upstream === undefined) return {};
+  if (upstream === undefined) return none();
   if (ahead === 0 && behind === 0) return { text: t('localCliChat.sessionSummary.upToDate') };
   return { figures: [`+${ahead}`, `-${behind}`] };
 }
