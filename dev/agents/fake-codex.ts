@@ -177,6 +177,10 @@ async function playLine(turn: Turn, line: string): Promise<void> {
       ];
       return tell('turn/plan/updated', { ...about, explanation: null, plan });
     }
+    case 'begin':
+      item('agentMessage', 'started', { text: '' });
+      tell('item/agentMessage/delta', { ...about, itemId, delta: argument });
+      return wait(2 ** 31 - 1, undefined, { signal });
     case 'hang':
       return wait(2 ** 31 - 1, undefined, { signal });
     case 'deaf':

@@ -1,4 +1,4 @@
-import { TimeoutError } from '#app-shared/base/clock.ts';
+import { boundedWait, TimeoutError } from '#app-shared/base/clock.ts';
 import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
@@ -37,6 +37,8 @@ export interface CodexRuntimeParts {
   appliedRouteEvidence: RouteEvidence;
 }
 
+const LAST_WORDS_MS = 3000;
+
 /** One Codex thread in a process of its own. */
 export class CodexRuntime implements NativeRuntimeHandle {
   readonly session: SessionRef;
@@ -51,7 +53,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
   readonly #prompts = new Map<CodexInteraction['nativeRequestId'], string | undefined>();
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
   readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
-  #runningTurnId: string | undefined;
+  #runningTurn: { readonly id: string; readonly ended: PromiseWithResolvers<void> } | undefined;
   /** What the running turn is just saying, by item. */
   readonly #unfinishedWords = new Map<string, string>();
   #wordsKept: Promise<void> = Promise.resolve();
@@ -119,10 +121,20 @@ export class CodexRuntime implements NativeRuntimeHandle {
   }
 
   async stop(): Promise<void> {
-    if (this.#runningTurnId) await this.interrupt({ turnId: this.#runningTurnId }).catch(() => {});
-    await this.#wordsKept;
+    const { codexProcessManager, clock } = this.#parts.options;
+    await boundedWait(this.#breakOff(), LAST_WORDS_MS, { clock }).catch(() => {});
     this.#fallSilent();
-    await this.#parts.options.codexProcessManager.closeSession(this.#parts.sessionKey);
+    await codexProcessManager.closeSession(this.#parts.sessionKey);
+  }
+
+  /** Codex answers the request before it tells that the turn has ended, and takes its words only then. */
+  async #breakOff(): Promise<void> {
+    const turn = this.#runningTurn;
+    if (turn) {
+      await this.interrupt({ turnId: turn.id });
+      await turn.ended.promise;
+    }
+    await this.#wordsKept;
   }
 
   async forceKillTree(runtimeInstanceId: string): Promise<void> {
@@ -177,16 +189,19 @@ export class CodexRuntime implements NativeRuntimeHandle {
   /** Codex forgets an answer that is cut off, so it is told what the user has read. */
   #keepWords({ method, params }: CodexNotification): void {
     const id = String(params.itemId ?? objectIn(params.item).id);
-    if (method === 'turn/started') this.#runningTurnId = textIn(objectIn(params.turn).id);
-    else if (method === 'item/agentMessage/delta') {
+    const turnId = textIn(objectIn(params.turn).id);
+    if (method === 'turn/started' && turnId) {
+      this.#runningTurn = { id: turnId, ended: Promise.withResolvers() };
+    } else if (method === 'item/agentMessage/delta') {
       this.#unfinishedWords.set(id, (this.#unfinishedWords.get(id) ?? '') + (textIn(params.delta) ?? ''));
     } else if (method === 'item/completed') this.#unfinishedWords.delete(id);
     if (method !== 'turn/completed') return;
     const words = [...this.#unfinishedWords.values()].join('\n\n');
     const isCutOff = objectIn(params.turn).status === 'interrupted' && words !== '';
     this.#unfinishedWords.clear();
-    this.#runningTurnId = undefined;
     if (isCutOff) this.#wordsKept = this.#parts.client.addAnswer(this.#threadId, words).catch(() => {});
+    this.#runningTurn?.ended.resolve();
+    this.#runningTurn = undefined;
   }
 
   /** A prompt ends without an answer when Codex says so, or with its turn. */

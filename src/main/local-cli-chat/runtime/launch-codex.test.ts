@@ -65,6 +65,15 @@ it('closes a prompt that nobody waits for any more', async () => {
   expect(prompts.size).toBe(1);
 });
 
+it('tells Codex what it had said when a stop cuts that off', async () => {
+  const { runtime, heard, recorded } = await launch();
+  await send(runtime, 'begin: Half an');
+  await vi.waitFor(() => expect(JSON.stringify(heard)).toContain('Half an'));
+  await runtime.stop();
+  const told = recorded.map((entry) => JSON.stringify(entry)).find((entry) => entry.includes('thread/inject_items'));
+  expect(told).toContain('Half an');
+});
+
 it('names the files that Codex wants to change', async () => {
   const { runtime, prompts } = await launch();
   await send(runtime, 'edit: /work/a.txt');
