@@ -8,13 +8,22 @@ type Reason = 'oauth_cancelled' | 'oauth_session_lost' | 'state_mismatch' | 'oau
 const setup = '/setup';
 const loginWith = (error: Reason): RouteLocationRaw => ({ name: 'login', query: { error } });
 
+/** A new account finds every page begun anew, and so this one, which is still at work. */
+let isAtWork = false;
+
 /** Ends a sign-in that a provider has sent back to this page; its address does not stay in the history. */
 export function useOAuthCallback(complete: (query: LocationQuery) => Promise<RouteLocationRaw | undefined>): void {
   const { query } = useRoute();
   const router = useRouter();
   onMounted(async () => {
-    const target = await complete(query);
-    if (target) await router.replace(target);
+    if (isAtWork) return;
+    isAtWork = true;
+    try {
+      const target = await complete(query);
+      if (target) await router.replace(target);
+    } finally {
+      isAtWork = false;
+    }
   });
 }
 

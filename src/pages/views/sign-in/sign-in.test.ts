@@ -36,11 +36,15 @@ async function open(address: string) {
   });
   const start = async () => {
     await router.push(address);
-    const view = mount({ template: '<RouterView />' }, { global: { plugins: [router] }, attachTo: document.body });
+    // As in the program: another account finds pages of its own.
+    const page = { setup: () => ({ auth: useAuthStore() }), template: '<RouterView :key="auth.userId" />' };
+    const view = mount(page, { global: { plugins: [router] }, attachTo: document.body });
     await flushPromises();
     return view;
   };
-  return { ...page, router, start, writeMachineToken };
+  const visited: string[] = [];
+  router.afterEach(({ path }) => void visited.push(path));
+  return { ...page, router, start, visited, writeMachineToken };
 }
 
 const google = '/auth/callback/google';
@@ -62,7 +66,7 @@ it.each([
   [`${wechat}?state=s`, sentToWechat, 'oauth_failed'],
   [`${wechat}?auth_code=refused&state=s`, sentToWechat, 'oauth_failed'],
 ])('%s with %o in the storage ends at %s', async (address, stored, end) => {
-  const { router, start, service, requests } = await open(address);
+  const { router, start, service, requests, visited } = await open(address);
   for (const [key, value] of Object.entries(stored)) sessionStorage.setItem(key, value);
   service[token] = ({ body }) => (body.includes('refused') ? reply(400, { error: 'invalid_grant' }) : grantFor('mara'));
   service[exchange] = service[token];
@@ -71,6 +75,7 @@ it.each([
   const { path, query } = router.currentRoute.value;
   expect(path === '/login' ? query.error : path).toBe(end);
   expect(useAuthStore().isAuthenticated).toBe(end === '/setup');
+  expect(visited).toHaveLength(2);
   expect([...Object.keys(sent), 'wechat_oauth_state'].map((key) => sessionStorage.getItem(key))).toEqual([
     null,
     null,
