@@ -5,6 +5,7 @@ import {
   type ResultEnvelope,
   type SessionRef,
 } from '#shared-types/local-cli-chat/codecs.ts';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import type { KeptFile } from '#pages/stores/kept-files.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import { mergeResources } from './composer-editor.ts';
@@ -13,6 +14,7 @@ import type { ComposerEditor, PendingFile } from './records.ts';
 const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
 /** Those that a former page has given to the host, by the handle's id, or by name if that page ended right then. */
 const filesBefore = new Map<string, PendingFile>();
+onAccountEnd(() => filesBefore.clear());
 
 const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
   fileOf.get(resource) ?? filesBefore.get(resource.resourceId) ?? filesBefore.get(resource.name);

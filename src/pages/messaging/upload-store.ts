@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { reactive } from 'vue';
+import { wordsOf } from '#pages/auth/index.ts';
 import { attachmentApi } from '#pages/client/attachment-api.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
@@ -73,7 +74,7 @@ export const useUploadStore = defineStore('upload', () => {
           .catch(() => {});
     } catch (error) {
       task.status = 'error';
-      task.error = (error instanceof Error && error.message) || 'Unknown error';
+      task.error = wordsOf(error) || translate('attachment.uploadFailed');
     }
   }
 

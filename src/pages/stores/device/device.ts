@@ -1,6 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
-import { ApiError } from '#pages/auth/index.ts';
+import { ApiError, wordsOf } from '#pages/auth/index.ts';
 import { apiClient } from '#pages/client/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { readStored } from '#pages/kit/page-storage.ts';
@@ -87,8 +87,7 @@ export const useDeviceStore = defineStore('device', () => {
       return result;
     } catch (error) {
       if (account.isCurrent) {
-        const message = error instanceof Error ? error.message : String(error);
-        lastError.value = { code: error instanceof ApiError ? error.code : null, message };
+        lastError.value = { code: error instanceof ApiError ? error.code : null, message: wordsOf(error) };
         if (!isEnrolled && !isOutage(error)) {
           refusedMachineId.value = enrolment.machineId;
           // It may be one computer too many.
