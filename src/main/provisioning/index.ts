@@ -107,7 +107,7 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
   });
   const storage = new ManagedCliStorage({
     directory: join(productDirectory, 'managed-cli'),
-    legacyEntry: (tool) => runtime.legacyCliEntry(tool),
+    legacyEntry: (tool) => runtime.agentCommand(tool),
     clock,
   });
   const verifier = new ManagedCliVersionVerifier({ ...common, runtime });
@@ -131,7 +131,7 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
     installer,
     verifier,
     registry,
-    commandPath: (tool) => runtime.legacyCliEntry(tool),
+    commandPath: (tool) => runtime.agentCommand(tool),
     pinnedCliVersion,
     latestVersion,
     onUnpinned: (cli) => upgrades.register(cli),

@@ -68,7 +68,7 @@ export class ScriptRuntime {
    * The agent's command, which leads to its active version. The first versions of the program installed the agent itself
    * there.
    */
-  legacyCliEntry(tool: ManagedCliTool): string {
+  agentCommand(tool: ManagedCliTool): string {
     return join(this.binDirectory, managedClis[tool].command + (this.#platform === 'win32' ? '.cmd' : ''));
   }
 
