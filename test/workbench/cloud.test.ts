@@ -49,29 +49,19 @@ async function openConversations(window: Workbench, email: string): Promise<void
   await window.part('channelMenu-channel-item', { hasText: group.name }).click(PATIENT);
 }
 
-async function write(window: Workbench, text: string, place = '.ui-main'): Promise<void> {
-  const field = window.page.locator(`${place} textarea`);
-  await field.fill(text);
-  // While the line is down, nothing leaves.
-  const tryToSend = async (): Promise<string> => {
-    await field.press('Enter');
-    return field.inputValue();
-  };
-  await expect.poll(tryToSend, PATIENT).toBe('');
-}
 const messages = (window: Workbench, text: string) => window.part('messageList-item', { hasText: text });
 /** The main agent answers with a quotation. */
 const message = (window: Workbench, text: string) => messages(window, text).first();
 
 test('they write to each other and to an agent, and answer in a thread', async () => {
-  await write(ann, 'Good morning, Bob');
+  await ann.writeInChannel('Good morning, Bob');
   await message(bob, 'Good morning, Bob').waitFor(PATIENT);
-  await write(bob, '@Writer say: The letter is ready');
+  await bob.writeInChannel('@Writer say: The letter is ready');
   await messages(ann, 'The letter is ready').nth(1).waitFor(PATIENT);
 
   await message(bob, 'Good morning, Bob').hover();
   await message(bob, 'Good morning, Bob').getByRole('button', { name: 'Reply in thread' }).click();
-  await write(bob, 'And a good one to you', '.ui-thread');
+  await bob.writeInChannel('And a good one to you', '.ui-thread');
   await message(ann, 'Good morning, Bob').getByRole('button', { name: 'replies' }).click(PATIENT);
   await ann.part('threadPanel-root').getByText('And a good one to you').waitFor(PATIENT);
 });
@@ -82,7 +72,7 @@ test('what was written while the line was down is there when it is back, and so 
   service.setOnline(false);
   fillChannel(group, 120);
   service.setOnline(true);
-  await write(bob, 'Is anybody there?');
+  await bob.writeInChannel('Is anybody there?');
   await message(ann, 'Is anybody there?').waitFor(PATIENT);
   // Only what is near the view is drawn.
   const list = ann.page.locator('.ui-main .ui-scroll');

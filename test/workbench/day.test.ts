@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findBrowser } from '#desktop/chromium/program.ts';
@@ -79,16 +81,18 @@ test('at noon the same chat is read and answered from a phone', async () => {
 });
 
 test('while one agent works here, another one answers in a channel, and a notice leads back', async () => {
-  const { workbench, page } = desk;
+  const { workbench } = desk;
   const { devices, workspace } = account();
-  expect(workspace.agents.map(({ machineId }) => machineId)).toContain(devices[0]?.machineId);
-  await workbench.send('wait: 9000 say: The long task is over.');
+  await expect.poll(() => workspace.agents.map(({ machineId }) => machineId), PATIENT).toContain(devices[0]?.machineId);
+  const end = join(desk.project, 'end-of-the-task');
+  await workbench.send(`run: until [ -e ${end} ]; do sleep 0.1; done; touch went`, 'say: The long task is over.');
+  await workbench.question.getByRole('button', { name: 'Allow once' }).click(PATIENT);
   await chooseInAccountMenu('Channels');
   const group = workspace.channels.find(({ type }) => type !== 'dm')!;
   await workbench.part('channelMenu-channel-item', { hasText: group.name }).click(PATIENT);
-  await page.locator('.ui-main textarea').fill('@Writer say: The letter is ready');
-  await page.locator('.ui-main textarea').press('Enter');
+  await workbench.writeInChannel('@Writer say: The letter is ready');
   await workbench.part('messageList-item', { hasText: 'The letter is ready' }).nth(1).waitFor(PATIENT);
+  writeFileSync(end, '');
   await desk.clickNotice('The long task is over.');
   await workbench.waitForAnswer('The long task is over.');
 });

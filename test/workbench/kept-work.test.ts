@@ -76,7 +76,7 @@ test('a quit in the middle of an answer keeps its words, and what waits behind i
       .first()
       .setInputFiles({ name, mimeType: 'text/plain', buffer: Buffer.from('Notes') });
   await desk.workbench.startNewChat();
-  await desk.workbench.send('slow: 200');
+  await desk.workbench.send('slow: 600');
   await waitForWord('word9');
   await attach('waiting.txt');
   await desk.workbench.send('say: Later.');
@@ -86,7 +86,7 @@ test('a quit in the middle of an answer keeps its words, and what waits behind i
   await attach('written.txt');
   expect(await desk.quit()).toBe(0);
   await desk.start();
-  await desk.workbench.session('slow: 200').click(PATIENT);
+  await desk.workbench.session('slow: 600').click(PATIENT);
   await waitForWord('word5');
   await expect.poll(() => desk.workbench.composer.inputValue()).toBe('say: Later.');
   for (const name of ['waiting.txt', 'written.txt']) await desk.page.getByText(name).waitFor();
@@ -140,11 +140,11 @@ test('sessions of a deleted provider wait, with their messages, until the user h
   await workbench.send('say: Another one.');
   await workbench.waitForAnswer('Another one.');
   await workbench.startNewChat();
-  await workbench.send('slow: 100');
+  await workbench.send('slow: 200');
   await workbench.turns.last().getByText('word5').waitFor();
   await workbench.send('say: I waited.');
   await workbench.deleteProvider('Workshop');
-  await waitForWord('word100');
+  await waitForWord('word200');
   await question.waitFor();
   const queue = workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' });
   await queue.waitFor();
@@ -152,7 +152,7 @@ test('sessions of a deleted provider wait, with their messages, until the user h
   await workbench.session('Another one').click();
   await queue.waitFor({ state: 'detached' });
   await question.waitFor();
-  await workbench.session('slow: 100').click();
+  await workbench.session('slow: 200').click();
   await queue.waitFor();
   await desk.page.reload();
   await queue.waitFor(PATIENT);

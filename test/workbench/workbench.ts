@@ -1,4 +1,5 @@
 import { type Locator, type Page } from 'playwright-core';
+import { expect } from 'vitest';
 import type { Surroundings } from './surroundings.ts';
 
 /** What a user does in the window, in English. */
@@ -130,9 +131,22 @@ export class Workbench {
     await this.part('localCliExecutionSelector-trigger', { hasText: model }).waitFor();
   }
 
+  /** While the line is down, nothing leaves. */
+  async writeInChannel(text: string, place = '.ui-main'): Promise<void> {
+    const field = this.page.locator(`${place} textarea`);
+    await field.fill(text);
+    const tryToSend = async (): Promise<string> => {
+      await field.press('Enter');
+      return field.inputValue();
+    };
+    await expect.poll(tryToSend, { timeout: 60_000 }).toBe('');
+  }
+
   /** The lines are what the model plays, one answer each. */
   async send(...lines: string[]): Promise<void> {
     await this.composer.fill(lines.join('\n'));
+    // A conversation that was only just opened takes no message yet.
+    await this.page.locator('[data-skin-id="localCliDraftComposer-send"]:enabled').waitFor();
     await this.composer.press('Enter');
     await this.page.waitForFunction(
       () => document.querySelector<HTMLTextAreaElement>('[data-skin-id="localCliDraftComposer-input"]')?.value === '',

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { fillChannel } from '#dev/online-service/fill.ts';
 import { createAuditLog } from '#dev/online-service/records/audit.ts';
+import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
 import { type RunningProgram, startProgram } from './program.ts';
@@ -22,6 +23,7 @@ beforeAll(async () => {
   const { surroundings } = desk;
   const profile = join(surroundings.folder, 'laptop');
   keepAgentsAtHome(join(profile, 'home'));
+  placeAgents(join(profile, 'home'));
   laptop = await startProgram(surroundings, profile);
   ann = desk.workbench;
   onLaptop = new Workbench(laptop.page, surroundings);
@@ -30,7 +32,7 @@ beforeAll(async () => {
     await window.signIn('ann@our.team');
     await window.speakEnglish();
   }
-});
+}, 240_000);
 beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
 afterAll(async () => {
   laptop?.process.kill();
