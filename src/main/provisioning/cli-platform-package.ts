@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { isMissingFile } from '../kit/errors.ts';
 import type { ProgramResult } from '../kit/run-program.ts';
-import { DOWNLOAD_LIMIT_MS, runNpm, type Npm } from './npm-registry.ts';
+import { classifyNpmFailure, DOWNLOAD_LIMIT_MS, runNpm, type Npm } from './npm-registry.ts';
 
 /** Of a package's manifest, the part that names its program for each system. */
 export interface PackageManifest {
@@ -49,6 +49,7 @@ export interface PlatformRepair {
 
 /** Windows' own one: another that is first on the path may take the letter of a drive for another computer. */
 const TAR = process.platform === 'win32' ? join(process.env.SystemRoot ?? '', 'System32/tar.exe') : 'tar';
+const DOWNLOAD_REPEATS = 3;
 
 /**
  * npm counts an installation as a success even when it could not fetch the platform package. This brings it in, then
@@ -62,10 +63,11 @@ export async function repairPlatformPackage({ packageName, prefix, registry, npm
   const folder = await mkdtemp(join(tmpdir(), 'varlune-repair-'));
   try {
     const fetching = { ...npm, env: { ...npm.env, npm_config_cache: join(folder, 'cache') } };
-    const packed = await runNpm(fetching, ['pack', plan.packageSpec, '--pack-destination', folder], {
-      ...limits,
-      registry,
-    });
+    const pack = () =>
+      runNpm(fetching, ['pack', plan.packageSpec, '--pack-destination', folder], { ...limits, registry });
+    let packed = await pack();
+    // npm gives a download up that was cut off, however much of it had come.
+    for (let left = DOWNLOAD_REPEATS; left > 0 && isCutOff(packed); left--) packed = await pack();
     assertSuccess(packed, 'npm pack 退出');
     const tarball = packed.stdout.toString().trim().split('\n').at(-1)?.trim();
     if (!tarball) throw new Error('npm pack 未输出 tarball 文件名');
@@ -101,6 +103,9 @@ function parseManifest(text: string): PackageManifest {
     throw new Error('Installed CLI package metadata is invalid');
   }
 }
+
+const isCutOff = ({ end, code, stderr }: ProgramResult): boolean =>
+  end === 'exited' && code !== 0 && classifyNpmFailure(stderr.toString()) === 'network';
 
 function assertSuccess({ end, code, stderr, error }: ProgramResult, step: string): void {
   if (error) throw error;

@@ -13,8 +13,8 @@ import { createProvisioning, type Provisioning, type ProvisioningOptions } from 
  * shell scripts.
  */
 const FAKE_NPM = `
-import { appendFileSync, chmodSync, mkdirSync, writeFileSync } from 'node:fs';
-import { spawn } from 'node:child_process';
+import { appendFileSync, chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { execFileSync, spawn } from 'node:child_process';
 import { basename, dirname, join } from 'node:path';
 const [command, , spec] = process.argv.slice(2);
 const option = (name) => process.argv[process.argv.indexOf(name) + 1];
@@ -30,6 +30,13 @@ if (registry.includes('lacks-version')) fail('npm error code ETARGET\\nnpm error
 if (registry.includes('half-download')) fail('npm error code ECONNRESET\\nnpm error network aborted');
 if (registry.includes('disk-full')) fail('npm error code ENOSPC\\nnpm error nospc no space left on device');
 if (registry.includes('disk-fills')) console.error('npm warn tar TAR_ENTRY_ERROR ENOSPC: no space left on device, write');
+if (command === 'pack') {
+  if (readFileSync(process.env.NPM_CALLS, 'utf8').match(/^pack/gm).length < 3) fail('npm error code ECONNRESET');
+  execFileSync('tar', ['-czf', join(option('--pack-destination'), 'platform.tgz'), '-C', dirname(process.argv[1]), '.']);
+  console.log('platform.tgz');
+  process.exit();
+}
+if (command === 'rebuild') process.exit();
 const write = (path, text) => { mkdirSync(dirname(path), { recursive: true }); writeFileSync(path, text); };
 write(join(prefix, 'started'), '');
 if (registry.includes('hangs')) {
@@ -40,7 +47,11 @@ if (registry.includes('hangs')) {
   const [, name, version] = /^(.+)@(.+)$/.exec(spec);
   const program = join(prefix, 'bin', basename(name).replace('-code', ''));
   const shown = registry.includes('other-version') ? '9.9.9' : version;
-  write(join(prefix, 'lib/node_modules', name, 'package.json'), JSON.stringify({ name, version }));
+  write(join(prefix, 'lib/node_modules', name, 'package.json'), JSON.stringify({
+    name,
+    version,
+    optionalDependencies: registry.includes('cuts-off') && { [name + '-' + process.platform + '-' + process.arch]: version },
+  }));
   write(program, '#!/bin/sh\\necho "agent ' + shown + '"\\n');
   chmodSync(program, 0o755);
   console.log('added 2 packages in 1s');
@@ -179,6 +190,12 @@ test.each([
   expect(await provisioning('good').installClaudeCode()).toEqual({ success: true });
   expect(await versionsOf('claude-code')).toEqual(['2.1.277']);
   expect(await readFile(join(home, claude), 'utf8')).toContain('agent 2.1.277');
+});
+
+test('the program for this system is fetched again when the connection is lost', async () => {
+  expect(await provisioning('cuts-off').installCodexCli()).toEqual({ success: true });
+  const commands = (await npmCalls()).map((call) => call.split(' ')[0]);
+  expect(commands).toEqual(['install', 'pack', 'pack', 'pack', 'rebuild']);
 });
 
 test('two instances of the program mend an agent side by side', async () => {
