@@ -156,6 +156,8 @@ it('digits may be typed, pasted and corrected', async () => {
   await boxes[5]!.setValue('');
   await boxes[5]!.trigger('keydown', { key: 'Backspace' });
   expect([digits(), focused()]).toEqual(['1.2.3.4.5.', 4]);
+  expect(boxes[4]!.element.selectionEnd).toBe(1);
+  expect(boxes[4]!.element.selectionStart).toBe(0);
 });
 
 it('somebody with all places taken by other computers gets in, as he could not make room otherwise', async () => {
