@@ -27,5 +27,7 @@ const managedCliErrorCodes = new Set([
   'managed_cli_disk_space_insufficient',
 ]);
 
-export const managedCliErrorMessageKey = (code: string): string =>
-  `startup.managedCliErrors.${managedCliErrorCodes.has(code) ? code : 'managed_cli_verification_failed'}`;
+const otherwise = 'startup.managedCliErrors.managed_cli_verification_failed';
+
+export const managedCliErrorMessageKey = (code = '', unknown = otherwise): string =>
+  managedCliErrorCodes.has(code) ? `startup.managedCliErrors.${code}` : unknown;
