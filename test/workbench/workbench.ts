@@ -131,25 +131,22 @@ export class Workbench {
     await this.part('localCliExecutionSelector-trigger', { hasText: model }).waitFor();
   }
 
-  /** While the line is down, nothing leaves. */
-  async writeInChannel(text: string, place = '.ui-main'): Promise<void> {
-    const field = this.page.locator(`${place} textarea`);
+  writeInChannel(text: string, place = '.ui-main'): Promise<void> {
+    return this.#sendFrom(this.page.locator(`${place} textarea`), text);
+  }
+
+  /** The lines are what the model plays, one answer each. */
+  send(...lines: string[]): Promise<void> {
+    return this.#sendFrom(this.composer, lines.join('\n'));
+  }
+
+  /** Nothing leaves while the line is down, or while a conversation is still being opened. */
+  async #sendFrom(field: Locator, text: string): Promise<void> {
     await field.fill(text);
     const tryToSend = async (): Promise<string> => {
       await field.press('Enter');
       return field.inputValue();
     };
-    await expect.poll(tryToSend, { timeout: 60_000 }).toBe('');
-  }
-
-  /** The lines are what the model plays, one answer each. */
-  async send(...lines: string[]): Promise<void> {
-    await this.composer.fill(lines.join('\n'));
-    // A conversation that was only just opened takes no message yet.
-    await this.page.locator('[data-skin-id="localCliDraftComposer-send"]:enabled').waitFor();
-    await this.composer.press('Enter');
-    await this.page.waitForFunction(
-      () => document.querySelector<HTMLTextAreaElement>('[data-skin-id="localCliDraftComposer-input"]')?.value === '',
-    );
+    await expect.poll(tryToSend, { timeout: 60_000, interval: 500 }).toBe('');
   }
 }
