@@ -7,6 +7,12 @@ export const isTourWanted = (typed: string): boolean => /^(please )?show me arou
 const TITLES = ['A greeting', 'A list of steps'] as const;
 const STEPS_LEFT = '- [ ] Open this file in the workbench\\n- [ ] Ask for a change';
 
+const GO_ON = `You could go on with
+
+- \`run ls -la\` for a command,
+- \`plan\` for a list of steps,
+- a provider with your own key (settings, models) for an agent that thinks.`;
+
 /** The n-th answer is what the n-th of these says. */
 const STEPS: ((tools: AgentTools, results: readonly string[]) => Part[])[] = [
   ({ run }) => [
@@ -28,18 +34,17 @@ const STEPS: ((tools: AgentTools, results: readonly string[]) => Part[])[] = [
     say('Thank you. I write a note; you are asked before anything is changed.'),
     ...(write?.(`${noteName(results)} # ${titleIn(results)}\\n\\n${STEPS_LEFT}`) ?? []),
   ],
-  ({ edit }, results) => [
-    say('And I tick off what we have done.'),
-    ...(edit?.(`${noteName(results)} - [ ] Ask for a change => - [x] Ask for a change`) ?? []),
-  ],
+  ({ edit }, results) =>
+    /denied|rejected/i.test(results[3] ?? '')
+      ? [say(`You said no, so nothing was changed. ${GO_ON}`)]
+      : [
+          say('And I tick off what we have done.'),
+          ...(edit?.(`${noteName(results)} - [ ] Ask for a change => - [x] Ask for a change`) ?? []),
+        ],
   (_, results) => [
     say(`That was a whole turn: I **read**, **asked** and **changed** a file.
 
-The card below shows \`${noteName(results)}\`; open it to see each line. You could go on with
-
-- \`run ls -la\` for a command,
-- \`plan\` for a list of steps,
-- a provider with your own key (settings, models) for an agent that thinks.`),
+The card below shows \`${noteName(results)}\`; open it to see each line. ${GO_ON}`),
   ],
 ];
 

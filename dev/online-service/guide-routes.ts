@@ -5,7 +5,7 @@ const cards = [
   {
     id: 'first-steps',
     title: { en: 'First steps', 'zh-Hans': '第一步' },
-    subtitle: { en: 'Type “run ls -la” and see an agent at work', 'zh-Hans': '输入“run ls -la”，看看智能体如何工作' },
+    subtitle: { en: 'Type “Show me around” and see an agent at work', 'zh-Hans': '输入“带我逛逛”，看看智能体如何工作' },
   },
   {
     id: 'claude-code',
