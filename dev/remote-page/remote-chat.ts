@@ -149,7 +149,8 @@ export function useRemoteChat() {
     const resourceIds = files.length > 0 ? await browser.upload(target, Object.fromEntries(contents)) : [];
     const sent = await ask('submitMessage', { ...operation(), ...target, text, resourceIds });
     if (sent.status === 'acceptance_unknown') throw new Error(sent.error.message);
-    if (!state.open) await openSession(sent.session);
+    // It is sent, also when its history cannot be read yet: the end of the turn reads it again.
+    if (!state.open) await openSession(sent.session).catch(() => {});
   }
 
   async function answer({ interactionId }: RemoteInteractionRequest, response: InteractionResponse): Promise<void> {
