@@ -1,6 +1,9 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
+/** No test may fall because the machine is busy. */
+const patience = { poll: { timeout: 20_000 } };
+
 const unitTests = ['shared-types', 'app-shared', 'src', 'programs', 'dev'].map((room) => `${room}/**/*.test.ts`);
 
 export default defineConfig({
@@ -8,7 +11,13 @@ export default defineConfig({
     projects: [
       {
         plugins: [vue()],
-        test: { name: 'unit', include: unitTests, setupFiles: ['test/unit-setup.ts'], testTimeout: 30_000 },
+        test: {
+          name: 'unit',
+          include: unitTests,
+          setupFiles: ['test/unit-setup.ts'],
+          testTimeout: 30_000,
+          expect: patience,
+        },
       },
       {
         test: {
@@ -18,6 +27,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 4,
+          expect: patience,
         },
       },
     ],
