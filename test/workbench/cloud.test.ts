@@ -33,7 +33,12 @@ beforeAll(async () => {
   bob = new Workbench(guest.page, surroundings);
   await Promise.all([openConversations(ann, 'ann@our.team'), openConversations(bob, 'bob@our.team')]);
 }, 240_000);
-beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
+beforeEach(({ onTestFailed, task }) =>
+  onTestFailed(async () => {
+    await guest.page.screenshot({ path: 'dist/test-results/guest.png' }).catch(() => {});
+    await desk.tellFailure(task.name);
+  }),
+);
 afterAll(async () => {
   guest?.process.kill();
   await guest?.ended;

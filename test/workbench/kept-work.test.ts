@@ -62,11 +62,14 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
   await waitForWord('word5');
   await desk.crashPage();
   await waitForWord('word60');
-  // Until then it would ask first.
-  const footer = '[data-skin-id="localCliHistoryTimeline-local-cli-history-footer"]';
-  await desk.workbench.turns.last().locator(footer).waitFor(PATIENT);
   await desk.workbench.part('localCliChatView-incognitoClose').click();
-  await expect.poll(() => desk.processes.join('\n'), PATIENT).not.toContain('--no-session-persistence');
+  // While its turn is just ending, it may still ask.
+  const exit = desk.page.getByRole('dialog').getByRole('button', { name: 'Exit', exact: true });
+  const isLeft = async (): Promise<boolean> => {
+    if (await exit.isVisible()) await exit.click();
+    return !desk.processes.join('\n').includes('--no-session-persistence');
+  };
+  await expect.poll(isLeft, PATIENT).toBe(true);
 });
 
 test('a quit in the middle of an answer keeps its words, and what waits behind it with its file', async () => {

@@ -5,7 +5,7 @@ import { rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { boundedWait, delay } from '#app-shared/base/clock.ts';
+import { boundedWait, delay, TimeoutError } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { prepareProfile } from './browser-profile.ts';
 import { BrowserWindow } from './browser-window.ts';
@@ -24,11 +24,13 @@ export interface BrowserOptions extends FlagOptions {
 }
 
 const START_TIMEOUT_MS = 30_000;
+const NEXT_START_MS = 200;
 const WINDOW_TIMEOUT_MS = 3000;
 const END_TIMEOUT_MS = 5000;
 const LAST_WORDS_MS = 50;
 /** With this code some browsers on Windows say that the one that runs already has taken the request. */
 const HANDED_OVER = process.platform === 'win32' ? 24 : 0;
+const PROFILE_IN_USE = 21;
 const COMPLAINTS_KEPT = 16 * 1024;
 
 /** One running browser process. */
@@ -65,7 +67,21 @@ export class Browser {
     this.gone = parts.pipe.closed;
   }
 
+  /** Waits for the browser of a run that was killed to end, and gives one that does not answer a second chance. */
   static async start(options: BrowserOptions): Promise<Browser> {
+    const limit = Date.now() + 2 * START_TIMEOUT_MS;
+    for (;;) {
+      const browser = await Browser.#startOnce(options).catch((error: unknown) => {
+        if (!(error instanceof TimeoutError) || Date.now() >= limit) throw error;
+      });
+      if (browser) return browser;
+      if (Date.now() >= limit) throw new Error('the browser of the last run does not end');
+      await delay(NEXT_START_MS);
+    }
+  }
+
+  /** Answers nothing when a browser that still runs on the profile has taken the request: that of a run just killed. */
+  static async #startOnce(options: BrowserOptions): Promise<Browser | undefined> {
     const { profileDirectory, environment, headless } = options;
     // At once, so that the browser starts before the caller goes on to something long.
     prepareProfile(profileDirectory);
@@ -84,7 +100,12 @@ export class Browser {
       const failure = failureOf(process);
       // A pipe that breaks says less than the end of the process.
       const answer = pipe.browser.sendPatiently('Browser.getVersion').catch(() => failure);
-      await boundedWait(Promise.race([answer, failure]), START_TIMEOUT_MS);
+      const handedOver = Promise.all([endInPeace(process), pipe.closed]).then(() => false);
+      const isOurs = Promise.race([answer.then(() => true), failure, handedOver]);
+      if (!(await boundedWait(isOurs, START_TIMEOUT_MS))) {
+        void connecting?.then((display) => display?.close());
+        return undefined;
+      }
       const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
       const display = await connecting;
       const browser = new Browser({ options, process, pipe, display, debugPort });
@@ -205,6 +226,12 @@ function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess
   });
 }
 
+/** The profile is in use: a window was asked for there, or could not be. */
+const isHandedOver = (code: number | null): boolean => [0, HANDED_OVER, PROFILE_IN_USE].includes(code ?? -1);
+
+const endInPeace = (child: ChildProcess): Promise<void> =>
+  new Promise((resolve) => child.once('exit', (code) => isHandedOver(code) && resolve()));
+
 /** Fails when the program does not start or ends in failure; otherwise it never settles. */
 function failureOf(child: ChildProcess): Promise<never> {
   let complaints = '';
@@ -212,7 +239,7 @@ function failureOf(child: ChildProcess): Promise<never> {
   return new Promise((_, reject) => {
     child.once('error', reject);
     child.once('exit', (code, signal) => {
-      if (code === 0 || code === HANDED_OVER) return;
+      if (isHandedOver(code)) return;
       const ending = `${child.spawnfile} ended with ${signal ?? `code ${code}`}`;
       // Its last words may still be on their way.
       setTimeout(() => reject(new Error([ending, ...reasonIn(complaints)].join(': '))), LAST_WORDS_MS);
