@@ -140,11 +140,18 @@ export class Workbench {
     return this.#sendFrom(this.composer, lines.join('\n'));
   }
 
-  /** Nothing leaves while the line is down, or while a conversation is still being opened. */
+  /**
+   * Nothing leaves while the line is down, or while a conversation is still being opened. A question that comes first is
+   * left to the test: another Enter would answer it.
+   */
   async #sendFrom(field: Locator, text: string): Promise<void> {
     await field.fill(text);
+    const question = this.page.getByRole('dialog').first();
+    let isPressed = false;
     const tryToSend = async (): Promise<string> => {
+      if (isPressed && (await question.isVisible())) return '';
       await field.press('Enter');
+      isPressed = true;
       return field.inputValue();
     };
     await expect.poll(tryToSend, { timeout: 60_000, interval: 500 }).toBe('');
