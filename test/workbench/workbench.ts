@@ -1,5 +1,5 @@
 import { type Locator, type Page } from 'playwright-core';
-import { expect } from 'vitest';
+import { delay } from '#app-shared/base/clock.ts';
 import type { Surroundings } from './surroundings.ts';
 
 /** What a user does in the window, in English. */
@@ -147,13 +147,14 @@ export class Workbench {
   async #sendFrom(field: Locator, text: string): Promise<void> {
     await field.fill(text);
     const question = this.page.getByRole('dialog').first();
-    let isPressed = false;
-    const tryToSend = async (): Promise<string> => {
-      if (isPressed && (await question.isVisible())) return '';
+    const limit = Date.now() + 60_000;
+    while (Date.now() < limit) {
       await field.press('Enter');
-      isPressed = true;
-      return field.inputValue();
-    };
-    await expect.poll(tryToSend, { timeout: 60_000, interval: 500 }).toBe('');
+      for (let look = 0; look < 10; look++) {
+        if ((await question.isVisible()) || (await field.inputValue()) === '') return;
+        await delay(50);
+      }
+    }
+    throw new Error(`Enter does not send "${text}"`);
   }
 }
