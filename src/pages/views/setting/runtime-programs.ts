@@ -20,7 +20,7 @@ export interface RuntimeProgram {
 
 const lifetime = 30_000;
 
-/** Answers what it learned within the last 30 seconds, unless forced. */
+/** Answers what it learned within the last 30 seconds, unless forced. Whoever asks meanwhile shares the answer. */
 export function createCachedCheck<T>(ask: () => Promise<T>): (isForced?: boolean) => Promise<T> {
   const flights = new SingleFlight<'check', T>();
   let known: { readonly result: T; readonly expiresAt: number } | undefined;
@@ -31,10 +31,8 @@ export function createCachedCheck<T>(ask: () => Promise<T>): (isForced?: boolean
     return result;
   }
 
-  return async (isForced = false) => {
-    if (isForced) return flights.fresh('check', request);
-    return known && performance.now() < known.expiresAt ? known.result : flights.run('check', request);
-  };
+  return async (isForced = false) =>
+    !isForced && known && performance.now() < known.expiresAt ? known.result : flights.run('check', request);
 }
 
 function desktop(): DesktopApi {

@@ -30,7 +30,7 @@ it('asks for a program once in 30 seconds, and again after a failure', async () 
   expect(ask).toHaveBeenCalledTimes(2);
   vi.advanceTimersByTime(1);
   await check();
-  await check(true);
+  await Promise.all([check(true), check(true)]);
   expect(ask).toHaveBeenCalledTimes(4);
 });
 

@@ -48,9 +48,9 @@ export function fileIconFor({ name, kind, preview }: ResourceDescriptor): SkinIc
 const languages: Readonly<Record<string, string>> = {
   '.py': 'python',
   '.ts': 'typescript',
-  '.tsx': 'tsx',
+  '.tsx': 'typescript',
   '.js': 'javascript',
-  '.jsx': 'jsx',
+  '.jsx': 'javascript',
   '.mjs': 'javascript',
   '.cjs': 'javascript',
   '.json': 'json',
@@ -60,9 +60,9 @@ const languages: Readonly<Record<string, string>> = {
   '.htm': 'html',
   '.css': 'css',
   '.cs': 'csharp',
-  '.sh': 'bash',
-  '.bash': 'bash',
-  '.zsh': 'bash',
+  '.sh': 'shell',
+  '.bash': 'shell',
+  '.zsh': 'shell',
 };
 
 /** In whose colours the text is shown. */

@@ -27,7 +27,8 @@ test.each([
   ['csv', 'office', '', undefined],
   ['README.MD', 'markdown', '.md', 'markdown'],
   ['app.min.js', 'code', '.js', 'javascript'],
-  ['deploy.zsh', 'other', '.zsh', 'bash'],
+  ['page.tsx', 'code', '.tsx', 'typescript'],
+  ['deploy.zsh', 'other', '.zsh', 'shell'],
   ['.bashrc', 'other', '.bashrc', undefined],
   ['constructor', 'other', '', undefined],
 ])('the name %s tells %s, %j and the language %s', (name, ...told) => {
