@@ -70,6 +70,12 @@ test('they write to each other and to an agent, and answer in a thread', async (
   await bob.writeInChannel('And a good one to you', '.ui-thread');
   await message(ann, 'Good morning, Bob').getByRole('button', { name: 'replies' }).click(PATIENT);
   await ann.part('threadPanel-root').getByText('And a good one to you').waitFor(PATIENT);
+
+  // A reply leaves her where she writes.
+  await ann.page.locator('.ui-main textarea').focus();
+  await bob.writeInChannel('Did you sleep well?', '.ui-thread');
+  await ann.part('threadPanel-root').getByText('Did you sleep well?').first().waitFor(PATIENT);
+  expect(await ann.page.locator('.ui-main textarea:focus').count()).toBe(1);
 });
 
 test('what was written while the line was down is there when it is back, and so is what was being typed', async () => {
