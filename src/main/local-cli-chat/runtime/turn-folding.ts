@@ -52,6 +52,8 @@ export class TurnFolding {
   #submitted: { turnId: string; parts: MessagePart[] } | undefined;
   readonly #fullStreams = new Set<string>();
   readonly #retryNoticeIds = new Set<string>();
+  /** What the agent has said in a response that it asks for anew. It stays until the next one begins, if ever. */
+  readonly #brokenOffIds = new Set<string>();
 
   constructor(snapshot: SessionSnapshot, now: () => number) {
     this.#snapshot = snapshot;
@@ -104,6 +106,7 @@ export class TurnFolding {
     this.#endedTurnIds.delete(turnId);
     this.#fullStreams.clear();
     if (!previous) this.#retryNoticeIds.clear();
+    this.#brokenOffIds.clear();
     this.#evidence = {};
     this.stopRequested = false;
     const turn = this.#snapshot.replaceTurn(
@@ -189,8 +192,8 @@ export class TurnFolding {
   // ---- Items ----
 
   addItem({ type, turnId, item }: RuntimeInputOf<'item.started' | 'item.completed'>): RuntimeNews[] {
-    if (type === 'item.completed' && isUpstreamRetryNotice(item)) this.#discardBrokenOffAnswer(turnId);
-    const ended = hasVisibleContent(item) ? this.#completeRetryNotice(turnId) : [];
+    if (type === 'item.completed' && isUpstreamRetryNotice(item)) this.#noteBrokenOffAnswer(turnId);
+    const ended = hasVisibleContent(item) ? this.#endRetry(item) : [];
     const stored = this.#store(item);
     if (!stored) return ended;
     if (countsAsResponse(item)) this.hasVisibleResponse = true;
@@ -204,7 +207,7 @@ export class TurnFolding {
     if (growth?.isFull) this.#fullStreams.add(stream);
     if (!growth?.accepted) return [];
     const isAnswer = growth.item.type === 'assistant_message' || growth.item.type === 'reasoning';
-    const ended = isAnswer ? this.#completeRetryNotice(turnId) : [];
+    const ended = isAnswer ? this.#endRetry(growth.item) : [];
     this.#put(growth.item);
     this.hasVisibleResponse = true;
     return [...ended, { type: 'item.delta', turnId, itemId, delta: { kind: delta.kind, text: growth.accepted } }];
@@ -244,17 +247,28 @@ export class TurnFolding {
   }
 
   /** The agent asks its provider again, so what it has said since its last tool or message comes once more. */
-  #discardBrokenOffAnswer(turnId: string): void {
+  #noteBrokenOffAnswer(turnId: string): void {
     if (!this.isRunning(turnId)) return;
     const { items } = this.#turn!.turn;
     const start = items.findLastIndex(
       ({ type, actor, parentItemId }) => type === 'user_message' || (actor === 'tool' && parentItemId === undefined),
     );
-    const isBrokenOff = ({ type, actor }: UnifiedContentItem, place: number): boolean =>
-      place > start && (type === 'assistant_message' || type === 'reasoning') && actor !== 'subagent';
-    if (start === -1 || !items.some(isBrokenOff)) return;
-    this.#turn!.remove(isBrokenOff);
-    this.#snapshot.changed = true;
+    if (start === -1) return;
+    for (const { itemId, type, actor } of items.slice(start + 1))
+      if ((type === 'assistant_message' || type === 'reasoning') && actor !== 'subagent')
+        this.#brokenOffIds.add(itemId);
+  }
+
+  /** The agent goes on with this item, which may be one that broke off. */
+  #endRetry({ turnId, itemId, actor, parentItemId }: UnifiedContentItem): RuntimeNews[] {
+    const isOfSubagent = actor === 'subagent' || parentItemId !== undefined;
+    if (!isOfSubagent && this.#brokenOffIds.size > 0 && this.isRunning(turnId)) {
+      this.#brokenOffIds.delete(itemId);
+      this.#turn!.remove((item) => this.#brokenOffIds.has(item.itemId));
+      this.#brokenOffIds.clear();
+      this.#snapshot.changed = true;
+    }
+    return this.#completeRetryNotice(turnId);
   }
 
   #completeRetryNotice(turnId: string): RuntimeNews[] {

@@ -197,6 +197,11 @@ test.each<[string, RuntimeInput[], string]>([
     'turn-1 running: tool=running, subagent=aside, notice=completed, again=whole',
   ],
   [
+    'which stays when nothing comes in its place',
+    [accepted(text('Go on')), done(answer('half')), done(retryNotice), done(retryNotice), ended('failed', { error })],
+    'turn-1 failed: user:operation-1=Go on, answer=half, notice=running',
+  ],
+  [
     'a tool without a result spoils a turn without an answer',
     [started(), begun(tool), ended('completed')],
     'turn-1 failed: tool=failed',
