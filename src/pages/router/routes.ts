@@ -138,12 +138,14 @@ export const routes: RouteRecordRaw[] = [
   {
     path: '/auth/callback/google',
     name: 'google-oauth-callback',
-    component: () => import('#pages/views/sign-in/GoogleOAuthCallbackView.vue'),
+    component: () => import('#pages/views/sign-in/OAuthCallbackView.vue'),
+    props: { provider: 'google' },
   },
   {
     path: '/auth/callback/wechat',
     name: 'wechat-oauth-callback',
-    component: () => import('#pages/views/sign-in/WeChatOAuthCallbackView.vue'),
+    component: () => import('#pages/views/sign-in/OAuthCallbackView.vue'),
+    props: { provider: 'wechat' },
   },
   {
     path: '/setup',

@@ -1,62 +1,59 @@
 import { onMounted } from 'vue';
-import { useRoute, useRouter, type LocationQuery, type RouteLocationRaw } from 'vue-router';
+import { useRoute, useRouter, type LocationQuery } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
 
-type Reason = 'oauth_cancelled' | 'oauth_session_lost' | 'state_mismatch' | 'oauth_failed';
+export type OAuthProvider = 'google' | 'wechat';
+type Failure = 'oauth_cancelled' | 'oauth_session_lost' | 'state_mismatch' | 'oauth_failed';
 
-const setup = '/setup';
-const loginWith = (error: Reason): RouteLocationRaw => ({ name: 'login', query: { error } });
+const signIns = { google: signInWithGoogle, wechat: signInWithWeChat };
+const failureKeys = { google: 'auth.googleError', wechat: 'auth.wechatError' };
 
 /** A new account finds every page begun anew, and so this one, which is still at work. */
 let isAtWork = false;
 
 /** Ends a sign-in that a provider has sent back to this page; its address does not stay in the history. */
-export function useOAuthCallback(complete: (query: LocationQuery) => Promise<RouteLocationRaw | undefined>): void {
+export function useOAuthCallback(provider: OAuthProvider): void {
   const { query } = useRoute();
   const router = useRouter();
   onMounted(async () => {
+    if (provider === 'wechat' && window.parent !== window) return tellFrameOwner(query);
     if (isAtWork) return;
     isAtWork = true;
     try {
-      const target = await complete(query);
-      if (target) await router.replace(target);
+      const error = await signIns[provider](query);
+      if (error) uiToast.error(translate(error === 'oauth_cancelled' ? 'auth.oauthCancelled' : failureKeys[provider]));
+      await router.replace(error ? { name: 'login', query: { error } } : '/setup');
     } finally {
       isAtWork = false;
     }
   });
 }
 
-export async function completeGoogleSignIn({ error, code, state }: LocationQuery): Promise<RouteLocationRaw> {
+async function signInWithGoogle({ error, code, state }: LocationQuery): Promise<Failure | undefined> {
   const sentState = takeStored('oauth_state');
   const codeVerifier = takeStored('oauth_code_verifier');
-  if (error === 'access_denied') return loginWith('oauth_cancelled');
-  if (!sentState || !codeVerifier) return loginWith('oauth_session_lost');
-  if (!isText(code) || state !== sentState) return loginWith('state_mismatch');
-  try {
-    await useAuthStore().oauthLogin('google', code, codeVerifier);
-    return setup;
-  } catch {
-    return loginWith('oauth_failed');
-  }
+  if (error === 'access_denied') return 'oauth_cancelled';
+  if (!sentState || !codeVerifier) return 'oauth_session_lost';
+  if (!isText(code) || state !== sentState) return 'state_mismatch';
+  return failureOf(useAuthStore().oauthLogin('google', code, codeVerifier));
 }
 
-/** Inside a frame the page around it does the rest. */
-export async function completeWeChatSignIn(query: LocationQuery): Promise<RouteLocationRaw | undefined> {
-  const { error = null, auth_code: authCode = null, state = null } = query;
-  if (window.parent !== window) {
-    window.parent.postMessage({ type: 'wechat-auth', authCode, state, error }, location.origin);
-    return undefined;
-  }
+async function signInWithWeChat({ error, auth_code: code, state }: LocationQuery): Promise<Failure | undefined> {
   const sentState = takeStored('wechat_oauth_state');
-  if (error) return loginWith(error === 'user_denied' ? 'oauth_cancelled' : 'oauth_failed');
-  if (!sentState || state !== sentState) return loginWith('state_mismatch');
-  const isSignedIn =
-    isText(authCode) &&
-    (await useAuthStore()
-      .wechatLogin(authCode)
-      .catch(() => false));
-  return isSignedIn ? setup : loginWith('oauth_failed');
+  if (error) return error === 'user_denied' ? 'oauth_cancelled' : 'oauth_failed';
+  if (!sentState || state !== sentState) return 'state_mismatch';
+  return isText(code) ? failureOf(useAuthStore().wechatLogin(code)) : 'oauth_failed';
+}
+
+async function failureOf(signIn: Promise<boolean>): Promise<Failure | undefined> {
+  return (await signIn.catch(() => false)) ? undefined : 'oauth_failed';
+}
+
+function tellFrameOwner({ error = null, auth_code: authCode = null, state = null }: LocationQuery): void {
+  window.parent.postMessage({ type: 'wechat-auth', authCode, state, error }, location.origin);
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== '';

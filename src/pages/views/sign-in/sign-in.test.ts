@@ -4,9 +4,9 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
-import GoogleOAuthCallbackView from './GoogleOAuthCallbackView.vue';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import OAuthCallbackView from './OAuthCallbackView.vue';
 import SetupView from './SetupView.vue';
-import WeChatOAuthCallbackView from './WeChatOAuthCallbackView.vue';
 
 enableAutoUnmount(afterEach);
 beforeEach(() => sessionStorage.clear());
@@ -26,8 +26,8 @@ async function open(address: string) {
   const router = createRouter({
     history: createMemoryHistory(),
     routes: [
-      { path: '/auth/callback/google', component: GoogleOAuthCallbackView },
-      { path: '/auth/callback/wechat', component: WeChatOAuthCallbackView },
+      { path: '/auth/callback/google', component: OAuthCallbackView, props: { provider: 'google' } },
+      { path: '/auth/callback/wechat', component: OAuthCallbackView, props: { provider: 'wechat' } },
       { path: '/setup', name: 'setup', component: SetupView },
       { path: '/login', name: 'login', component },
       { path: '/workspace', component },
@@ -75,6 +75,8 @@ it.each([
   const { path, query } = router.currentRoute.value;
   expect(path === '/login' ? query.error : path).toBe(end);
   expect(useAuthStore().isAuthenticated).toBe(end === '/setup');
+  const told = useUiFeedbackStore().toasts.map(({ message }) => message.includes('cancelled'));
+  expect(told).toEqual(end === '/setup' ? [] : [end === 'oauth_cancelled']);
   expect(visited).toHaveLength(2);
   expect([...Object.keys(sent), 'wechat_oauth_state'].map((key) => sessionStorage.getItem(key))).toEqual([
     null,
