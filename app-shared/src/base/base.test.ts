@@ -6,7 +6,7 @@ import { pathRules } from './paths.ts';
 import { CoalescingRunner, KeyedSerialQueue, SerialQueue, SingleFlight } from './queues.ts';
 import { redactCredentialText } from './redaction.ts';
 import { allOf, OutdatedError, Scope } from './scope.ts';
-import { cutBytes, cutGraphemes, cutUnits } from './text.ts';
+import { cutBytes, cutGraphemes, cutUnits, temporaryTitle } from './text.ts';
 
 const gate = () => Promise.withResolvers<string>();
 
@@ -133,6 +133,16 @@ describe('text', () => {
     [cutGraphemes('👩‍👩‍👧x', 1), '👩‍👩‍👧'],
     [cutGraphemes('abc', 2), 'ab'],
   ])('%#', (cut, expected) => expect(cut).toBe(expected));
+
+  test.each([
+    ['one\u2028two\tthree   four\n', [], 'one two three four'],
+    [' \n\u0007 ', [], ''],
+    [' \n\u0007 ', ['x.png'], 'File'],
+    ['🇨🇳'.repeat(60), [], '🇨🇳'.repeat(50)],
+    ['half \ud83d character', [], 'half character'],
+  ])('a chat that begins with %j and %j is called %j', (text, attachments, title) => {
+    expect(temporaryTitle(text, attachments, 'File')).toBe(title);
+  });
 
   test.each([
     ['Authorization: Bearer abc def', 'Authorization: [REDACTED]'],

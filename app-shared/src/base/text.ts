@@ -27,6 +27,17 @@ export function cutGraphemes(text: string, maximum: number): string {
   return text;
 }
 
+const TITLE_GRAPHEMES = 50;
+
+/** What a chat is called until somebody gives it a title: the beginning of its first message, or the word for a file. */
+export function temporaryTitle(text: string, attachments: readonly unknown[], fileWord: string): string {
+  const line = text
+    .replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}]+/gu, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return cutGraphemes(line || (attachments.length > 0 ? fileWord : ''), TITLE_GRAPHEMES);
+}
+
 export const isChineseLocale = (locale: string): boolean => locale.toLowerCase().startsWith('zh');
 
 export const compareTexts = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0);

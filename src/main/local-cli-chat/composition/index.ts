@@ -9,7 +9,7 @@ import { styleOfPlatform } from '../history/working-directories.ts';
 import { createDraftDirectories, startInteraction } from '../interaction/index.ts';
 import { startLocalPlugins } from '../local-plugins/index.ts';
 import { openModelCatalog, startModelCatalog } from '../model-catalog/index.ts';
-import { startNotifications } from '../notifications/index.ts';
+import { type SessionNotifications, startNotifications } from '../notifications/index.ts';
 import { startProjects } from '../projects/index.ts';
 import { isUntracked, serveResources, startResources } from '../resources/index.ts';
 import { startRuntime } from '../runtime/index.ts';
@@ -89,10 +89,15 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     selections: models.coordinator,
     projects: projects.coordinator,
     recordMessageSent: models.telemetry.recordMessageSent,
+    readLocale: () => notifications.locale,
   });
   const { execution } = sessions;
   openModelCatalog(chat, models.coordinator, execution);
-  const notifications = startNotifications(chat, { sessionIndex: index, execution, history: history.history });
+  const notifications: SessionNotifications = startNotifications(chat, {
+    sessionIndex: index,
+    execution,
+    history: history.history,
+  });
   const credentialChanges = startCredentialChanges(account, {
     subscription,
     onRenewed: connectors.refreshLater,

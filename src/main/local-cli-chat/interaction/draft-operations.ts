@@ -1,5 +1,8 @@
 import { Scope } from '#app-shared/base/scope.ts';
+import { temporaryTitle } from '#app-shared/base/text.ts';
+import { hostLocale, message } from '#app-shared/messages/messages.ts';
 import type { ResultEnvelope, VoidResult } from '#shared-types/local-cli-chat/errors.ts';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { RegisteredInputFile, SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
 import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import type { CapabilitiesByVendor, DraftSession, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
@@ -11,7 +14,6 @@ import {
   type DraftProjection,
   type DraftRequest,
   DraftSessionController,
-  draftTitle,
 } from './draft-session-controller.ts';
 import { isDirectory } from './existing-session-context.ts';
 import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
@@ -42,6 +44,8 @@ export interface DraftOperationsOptions {
   defaultWorkingDirectory: Pick<DefaultDraftWorkingDirectory, 'resolve'>;
   getCapabilities(): CapabilitiesByVendor;
   remoteCaller: Pick<RemoteCaller, 'current'>;
+  /** The language of the pages. */
+  readLocale(): string;
   /** A draft has become a session, which the host now lists and remembers. */
   onDraftAcceptedSelection(accepted: AcceptedDraftSelection): Promise<void> | void;
   callerOf(lease?: AuthorizationLease, operationId?: string): Caller;
@@ -224,11 +228,14 @@ export class DraftOperations implements DraftPort {
     }
   }
 
-  titleOf: DraftPort['titleOf'] = draftTitle;
+  titleOf(text: string, resources: readonly ResourceDescriptor[]): string {
+    const fileWord = message(hostLocale(this.#options.readLocale()), 'localCliChat.temporaryFileTitle');
+    return temporaryTitle(text, resources, fileWord);
+  }
 
   async accepted({ draftId, session, text, resources, selection, persistenceMode }: DraftAcceptance): Promise<void> {
     this.#drafts.updateEditor(draftId, text, resources);
-    const accepted = this.#drafts.lockAccepted(draftId, session);
+    const accepted = this.#drafts.lockAccepted(draftId, session, this.titleOf(text, resources));
     this.#forget(draftId);
     await this.#options.onDraftAcceptedSelection({ ...accepted, draftId, selection, persistenceMode });
   }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import { cutGraphemes } from '#app-shared/base/text.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { RegisteredInputFile } from '#shared-types/local-cli-chat/results.ts';
 import {
@@ -12,8 +11,6 @@ import {
 } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import { present } from '../adapters/native-values.ts';
-
-const TITLE_MAXIMUM = 50;
 
 export interface DraftRequest extends SelectionChoice {
   operationId: string;
@@ -165,15 +162,14 @@ export class DraftSessionController {
   }
 
   /** From here on the draft stands for that session. */
-  lockAccepted(draftId: string, session: SessionRef): AcceptedDraft {
+  lockAccepted(draftId: string, session: SessionRef, title: string): AcceptedDraft {
     const entry = this.#entries.get(draftId);
     if (!entry) throw new Error('draft_missing');
     const { draft, lockedSession } = entry;
     if (lockedSession && !isSameSession(lockedSession, session)) throw new Error('draft_locked');
     if (draft.vendorType !== session.vendorType) throw new Error('draft_vendor_mismatch');
     entry.lockedSession = session;
-    const { workingDirectory, projectRoot, text, resources } = draft;
-    const title = draftTitle(text, resources);
+    const { workingDirectory, projectRoot } = draft;
     return {
       session,
       workingDirectory,
@@ -220,13 +216,4 @@ function validateDraftRequest(request: DraftRequest): void {
   for (const [member, code] of Object.entries(refusalOfBlank)) {
     if (request[member as keyof typeof refusalOfBlank]?.trim() === '') throw new Error(code);
   }
-}
-
-/** The title of the session that begins with this message. */
-export function draftTitle(text: string, resources: readonly ResourceDescriptor[]): string {
-  const line = text
-    .replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}]+/gu, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
-  return cutGraphemes(line || (resources.length > 0 ? '文件' : ''), TITLE_MAXIMUM);
 }

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { DefaultDraftWorkingDirectory } from './default-draft-working-directory.ts';
-import { DraftSessionController, draftTitle } from './draft-session-controller.ts';
+import { DraftSessionController } from './draft-session-controller.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -19,16 +19,6 @@ const file = (resourceId: string, name = resourceId): ResourceDescriptor => ({
   name,
   preview: 'none',
   availability: 'available',
-});
-
-test.each([
-  ['one\u2028two\tthree   four\n', [], 'one two three four'],
-  [' \n\u0007 ', [], ''],
-  [' \n\u0007 ', [file('a')], '文件'],
-  ['🇨🇳'.repeat(60), [], '🇨🇳'.repeat(50)],
-  ['half \ud83d character', [], 'half character'],
-])('a chat that begins with %j is titled after it', (text, resources, title) => {
-  expect(draftTitle(text, resources)).toBe(title);
 });
 
 test('a draft changes only while nothing happens to it, and not at all once it is a session', () => {
@@ -48,9 +38,11 @@ test('a draft changes only while nothing happens to it, and not at all once it i
   drafts.endOperation(draftId, true);
   expect(() => drafts.beginOperation(draftId, 'submit')).toThrow('busy');
 
-  expect(drafts.lockAccepted(draftId, session)).toMatchObject({ workingDirectory: '/work', title: '文件' });
-  expect(drafts.lockAccepted(draftId, session).session).toEqual(session);
-  expect(() => drafts.lockAccepted(draftId, { ...session, nativeSessionId: 'another' })).toThrow('draft_locked');
+  expect(drafts.lockAccepted(draftId, session, 'File')).toMatchObject({ workingDirectory: '/work', title: 'File' });
+  expect(drafts.lockAccepted(draftId, session, 'File').session).toEqual(session);
+  expect(() => drafts.lockAccepted(draftId, { ...session, nativeSessionId: 'another' }, 'File')).toThrow(
+    'draft_locked',
+  );
   expect(() => drafts.updateEditor(draftId, '', [])).toThrow('draft_locked');
 });
 

@@ -30,7 +30,8 @@ export const createDraftDirectories = ({ desktop: { services, folders } }: Chat)
     onFallback: () => reportDiagnosticCode('working_directory_fallback'),
   });
 
-export interface InteractionOptions extends Pick<SessionExecutionOptions, 'recordMessageSent'> {
+export interface InteractionOptions
+  extends Pick<SessionExecutionOptions, 'recordMessageSent'>, Pick<InteractionOperationsOptions, 'readLocale'> {
   history: Pick<History, 'index' | 'ownership' | 'temporarySessions'>;
   runtime: Runtime;
   resources: InteractionOperationsOptions['inputFiles'] &
@@ -113,6 +114,7 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
       codex: registry.getCapabilities('codex'),
     }),
     remoteCaller,
+    readLocale: options.readLocale,
     onDraftAcceptedSelection: hooks.onDraftAcceptedSelection,
     inputFiles: resources,
     composerCommands: commands,

@@ -42,6 +42,7 @@ type CreateExecution = InteractionOperationsOptions['createExecution'];
 /** Everything that the operations stand on; without a controller of its own, one that does nothing by itself. */
 function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRevisionClock()) {
   const world = {
+    locale: 'en-US',
     isSignedIn: true,
     remote: undefined as RemoteBrowser | undefined,
     context: stored as StoredSessionContext | undefined,
@@ -99,6 +100,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     defaultWorkingDirectory: { resolve: async (contextId) => `/chats/${contextId}` },
     getCapabilities: () => ({ claude_code: claude, codex: {} }) as CapabilitiesByVendor,
     remoteCaller: { current: () => world.remote },
+    readLocale: () => world.locale,
     inputFiles: { registerInputFiles: world.registerFiles },
     composerCommands: { list: world.listCommands },
     onDraftAcceptedSelection: world.accepted,
@@ -181,6 +183,17 @@ test('a draft is sent once, and becomes a session when the agent has the message
   await drafts.accepted({ draftId, session, text: 'Hi', resources: [], selection, persistenceMode: 'persistent' });
   expect(world.accepted).toHaveBeenCalledWith(expect.objectContaining({ draftId, session, title: 'Hi', selection }));
   expect(snapshot().drafts).toEqual([]);
+});
+
+test('a chat that begins with files alone is titled in the language of the pages', () => {
+  const { drafts, world } = setUp();
+  const titles = ['en-US', 'zh-CN'].map((locale) => {
+    world.locale = locale;
+    return drafts.titleOf(' ', [
+      { resourceId: 'r', kind: 'file', name: 'a', preview: 'none', availability: 'available' },
+    ]);
+  });
+  expect(titles).toEqual(['File', '文件']);
 });
 
 test('a paired browser works on its own drafts only', async () => {

@@ -208,4 +208,9 @@ export class SessionNotifications {
   #localeOf(accountId: string): string {
     return this.#presentation?.accountId === accountId ? this.#presentation.locale : 'en-US';
   }
+
+  /** The language of the pages. */
+  get locale(): string {
+    return this.#localeOf(this.#currentAccountId() ?? '');
+  }
 }

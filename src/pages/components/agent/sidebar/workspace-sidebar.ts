@@ -16,6 +16,7 @@ import type {
   ResultEnvelope,
   SessionListEntry,
 } from '#shared-types/local-cli-chat/codecs.ts';
+import { temporaryTitle } from '#app-shared/base/text.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { formatRecentDate } from '#pages/kit/date-format.ts';
@@ -27,7 +28,6 @@ import {
   type SessionGroupSelector,
 } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import { optimisticSessionTitle } from '../timeline/turn-presentation.ts';
 import { expandWhatIsInUse } from './automatic-expansion.ts';
 import { createExpansion, RECENT } from './expansion.ts';
 import { selectorOf, useLocalCliProjectPresentation, type ProjectPresentation } from './project-presentation.ts';
@@ -94,7 +94,7 @@ export function createWorkspaceSidebarModel() {
       key,
       operationId,
       ...(session && { session }),
-      title: optimisticSessionTitle(text, attachmentNames, t('localCliChat.temporaryFileTitle')),
+      title: temporaryTitle(text, attachmentNames, t('localCliChat.temporaryFileTitle')),
       isPinned: false,
       isArchived: false,
       thinking: !failed && (agentStates.value.get(key) ?? 'running') === 'running',

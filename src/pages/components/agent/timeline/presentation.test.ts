@@ -16,7 +16,6 @@ import { creditGuidanceTurn } from './credit-notices.ts';
 import { groupTurnOperations, operationGroupSummaryText } from './operation-groups.ts';
 import {
   finalResponseText,
-  optimisticSessionTitle,
   partitionTurnItems,
   stripLongPathPrefix,
   turnFileChanges,
@@ -233,15 +232,6 @@ describe('what an agent does', () => {
       { prompt: 'Why?', answer: '' },
     ]);
   });
-});
-
-test.each([
-  ['  a\u2028b\t\n c ', [], 'a b c'],
-  [' \n', ['x.png'], 'File'],
-  ['', [], ''],
-  ['👩‍👩‍👧'.repeat(60), [], '👩‍👩‍👧'.repeat(50)],
-])('a chat that begins with %j and %j is called %j', (text, attachments, title) => {
-  expect(optimisticSessionTitle(text, attachments)).toBe(title);
 });
 
 test.each([

@@ -1,7 +1,6 @@
 /** The one reading of a turn that all views share: what of it is shown, and as what. */
 import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
-import { cutGraphemes } from '#app-shared/base/text.ts';
 import type {
   ContentItemOf,
   FileChange,
@@ -238,22 +237,6 @@ export function turnGeneratedMedia(turn: UnifiedTurn): GeneratedMedia[] {
     resources.some(({ kind, resourceId }) => kind === 'file' && changed.has(resourceId));
   return turn.items.filter((item) => item.type === 'generated_media').filter((item) => !isTold(item));
 }
-
-// ---- Titles and paths ----
-
-const OPTIMISTIC_TITLE_GRAPHEMES = 50;
-
-/** The title of a chat before anybody has given it one. */
-export function optimisticSessionTitle(text: string, attachmentNames: readonly string[], label = 'File'): string {
-  const title = cleanTitleText(text) || (attachmentNames.length > 0 ? cleanTitleText(label) : '');
-  return cutGraphemes(title, OPTIMISTIC_TITLE_GRAPHEMES);
-}
-
-const cleanTitleText = (text: string): string =>
-  text
-    .replace(/[\p{Cc}\p{Cs}\p{Zl}\p{Zp}]+/gu, ' ')
-    .replace(/\s+/g, ' ')
-    .trim();
 
 /** Windows paths as people write them. */
 export const stripLongPathPrefix = (path: string | undefined): string | undefined =>
