@@ -28,9 +28,10 @@ const NEXT_START_MS = 200;
 const WINDOW_TIMEOUT_MS = 3000;
 const END_TIMEOUT_MS = 5000;
 const LAST_WORDS_MS = 50;
-/** With this code some browsers on Windows say that the one that runs already has taken the request. */
-const HANDED_OVER = process.platform === 'win32' ? 24 : 0;
-const PROFILE_IN_USE = 21;
+/** The codes with which the program ends when the browser that runs already has taken the request. */
+const HANDED_OVER = process.platform === 'win32' ? [0, 24] : [0];
+/** The same, or it could not reach that browser. */
+const PROFILE_IN_USE = [...HANDED_OVER, 21];
 const COMPLAINTS_KEPT = 16 * 1024;
 
 /** One running browser process. */
@@ -97,10 +98,10 @@ export class Browser {
     const firstXWindow = connecting?.then((display) => display?.catchNext(options.appId));
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
-      const failure = failureOf(process);
+      const failure = failureOf(process, PROFILE_IN_USE);
       // A pipe that breaks says less than the end of the process.
       const answer = pipe.browser.sendPatiently('Browser.getVersion').catch(() => failure);
-      const handedOver = Promise.all([endInPeace(process), pipe.closed]).then(() => false);
+      const handedOver = Promise.all([endWith(PROFILE_IN_USE, process), pipe.closed]).then(() => false);
       const isOurs = Promise.race([answer.then(() => true), failure, handedOver]);
       if (!(await boundedWait(isOurs, START_TIMEOUT_MS))) {
         void connecting?.then((display) => display?.close());
@@ -188,7 +189,7 @@ export class Browser {
     const launcher = launch(this.#options, [`--app=${url}`]);
     this.#launchers.add(launcher);
     launcher.once('exit', () => this.#launchers.delete(launcher));
-    return failureOf(launcher);
+    return failureOf(launcher, HANDED_OVER);
   }
 
   /**
@@ -226,20 +227,17 @@ function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess
   });
 }
 
-/** The profile is in use: a window was asked for there, or could not be. */
-const isHandedOver = (code: number | null): boolean => [0, HANDED_OVER, PROFILE_IN_USE].includes(code ?? -1);
+const endWith = (codes: readonly number[], child: ChildProcess): Promise<void> =>
+  new Promise((resolve) => child.once('exit', (code) => codes.includes(code ?? -1) && resolve()));
 
-const endInPeace = (child: ChildProcess): Promise<void> =>
-  new Promise((resolve) => child.once('exit', (code) => isHandedOver(code) && resolve()));
-
-/** Fails when the program does not start or ends in failure; otherwise it never settles. */
-function failureOf(child: ChildProcess): Promise<never> {
+/** Fails when the program does not start or ends with another code than these; otherwise it never settles. */
+function failureOf(child: ChildProcess, peaceful: readonly number[]): Promise<never> {
   let complaints = '';
   child.stderr?.on('data', (data: Buffer) => (complaints = (complaints + String(data)).slice(-COMPLAINTS_KEPT)));
   return new Promise((_, reject) => {
     child.once('error', reject);
     child.once('exit', (code, signal) => {
-      if (isHandedOver(code)) return;
+      if (peaceful.includes(code ?? -1)) return;
       const ending = `${child.spawnfile} ended with ${signal ?? `code ${code}`}`;
       // Its last words may still be on their way.
       setTimeout(() => reject(new Error([ending, ...reasonIn(complaints)].join(': '))), LAST_WORDS_MS);

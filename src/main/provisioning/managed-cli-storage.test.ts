@@ -91,6 +91,11 @@ test('manifests count only when they are sound and from this kind of machine', a
   await expect(active.read()).rejects.toThrow('managed_cli_manifest_corrupt');
   expect(await storage.resolveActive('codex')).toEqual({ path: join(directory, 'legacy'), source: 'legacy' });
   expect(() => storageOn({ platform: 'aix' })).toThrow('managed_cli_platform_unsupported');
+
+  const onWindows = storageOn({ platform: 'win32' });
+  expect(await onWindows.resolveActive('codex')).toBeUndefined();
+  await mkdir(join(directory, 'node_modules/@openai/codex'), { recursive: true });
+  expect(await onWindows.resolveActive('codex')).toMatchObject({ source: 'legacy' });
 });
 
 test('no link leads out of a version', async () => {

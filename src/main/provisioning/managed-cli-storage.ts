@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { lstat, mkdir, readdir, rm, stat, statfs } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { systemClock, type Clock } from '#app-shared/base/clock.ts';
 import type { ManagedCliTool } from '#shared-types/desktop-records.ts';
 import { renameWithPatience } from '../kit/atomic-write.ts';
@@ -103,8 +103,14 @@ export class ManagedCliStorage {
       const previous = previousVersion && (await this.#findExecutable(tool, previousVersion));
       if (previous) return { path: previous, version: previousVersion, source: 'previous' };
     }
-    const legacy = this.#options.legacyEntry(tool);
-    return existsSync(legacy) ? { path: legacy, source: 'legacy' } : undefined;
+    const path = this.#options.legacyEntry(tool);
+    return existsSync(path) && this.#isWhole(tool, path) ? { path, source: 'legacy' } : undefined;
+  }
+
+  /** On Windows the command for the terminal is a file that stays when its version is gone. An agent has its package beside it. */
+  #isWhole(tool: ManagedCliTool, entry: string): boolean {
+    const { packageName } = managedClis[tool];
+    return this.#platform !== 'win32' || existsSync(join(dirname(entry), 'node_modules', packageName));
   }
 
   /** Nothing when the version is not installed or does not run. */
