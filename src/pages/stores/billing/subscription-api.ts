@@ -32,6 +32,9 @@ export interface CurrentSubscription {
 export const isEntitled = ({ hasVarluneEntitlement, hasActivePaidSubscription }: CurrentSubscription): boolean =>
   hasVarluneEntitlement ?? hasActivePaidSubscription ?? false;
 
+export const lacksPaidPlan = ({ planType, status }: Pick<CurrentSubscription, 'planType' | 'status'>): boolean =>
+  planType === 'free' || status === 'expired';
+
 /** The service's metered models, or the agents' own sign-in. */
 export type TokenMode = 'varlune' | 'local';
 export type OveragePolicy = 'cap' | 'auto_track_a_fallback';

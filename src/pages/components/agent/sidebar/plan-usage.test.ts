@@ -18,10 +18,11 @@ it.each([
   { name: 'an offer above it', month: used(90.5), shows: ['monthlyLabel', '91%', true] },
   { name: 'the balance without windows', five: used(50, { enabled: false }), shows: ['Pro', '12.5', false] },
   { name: 'the balance of a free plan', plan: 'free', five: used(50), shows: ['Free plan', '12.5', true] },
-])('shows $name', ({ plan = 'pro', five, month, shows }) => {
+  { name: 'an offer after the end of a plan', status: 'expired' as const, shows: ['Pro', '12.5', true] },
+])('shows $name', ({ plan = 'pro', status = 'active' as const, five, month, shows }) => {
   const { label, creditsText, showUpgrade } = planUsage(
     { creditSummary: { fiveHourWindow: five, monthlyWindow: month }, accountCreditsText: '12.5' },
-    { currentSubscription: { planType: plan }, plans: [{ planType: 'pro', displayName: 'Pro' }] },
+    { currentSubscription: { planType: plan, status }, plans: [{ planType: 'pro', displayName: 'Pro' }] },
   );
   expect(['key' in label ? label.key : label.name, creditsText, showUpgrade]).toEqual(shows);
 });

@@ -1,6 +1,7 @@
 import { translate } from '#pages/messages/locale.ts';
 import type { CreditSummary } from '#pages/stores/account/account-self-service-api.ts';
 import { planFamily, planNames } from '#pages/stores/billing/plan-family.ts';
+import { lacksPaidPlan, type CurrentSubscription } from '#pages/stores/billing/subscription-api.ts';
 import { usedPercent } from '#pages/stores/billing/subscription-card.ts';
 
 const FREE = 'free';
@@ -13,7 +14,7 @@ interface Credits {
   readonly accountCreditsText: string;
 }
 interface Subscription {
-  readonly currentSubscription: { readonly planType: string } | null;
+  readonly currentSubscription: Pick<CurrentSubscription, 'planType' | 'status'> | null;
   readonly plans: readonly { readonly planType: string; readonly displayName?: string }[];
 }
 
@@ -35,7 +36,8 @@ export interface PlanUsage {
 
 /** Of a paid plan the window that is closest to its end counts, of any other plan the balance. */
 export function planUsage({ creditSummary, accountCreditsText }: Credits, subscription: Subscription): PlanUsage {
-  const planType = subscription.currentSubscription?.planType ?? FREE;
+  const { currentSubscription } = subscription;
+  const planType = currentSubscription?.planType ?? FREE;
   const windows = [
     { key: 'fiveHourLabel', percent: usedPercent(creditSummary?.fiveHourWindow) },
     { key: 'monthlyLabel', percent: usedPercent(creditSummary?.monthlyWindow) },
@@ -52,6 +54,9 @@ export function planUsage({ creditSummary, accountCreditsText }: Credits, subscr
       Number.isFinite(promotion) && promotion > 0
         ? new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 }).format(promotion)
         : '0',
-    showUpgrade: planType === FREE || (window !== undefined && window.percent > NEARLY_USED_UP),
+    showUpgrade:
+      !currentSubscription ||
+      lacksPaidPlan(currentSubscription) ||
+      (window !== undefined && window.percent > NEARLY_USED_UP),
   };
 }

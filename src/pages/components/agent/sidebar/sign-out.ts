@@ -1,4 +1,3 @@
-import type { Router } from 'vue-router';
 import { useAuthStore, wordsOf } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
@@ -17,15 +16,6 @@ export async function confirmSignOut(): Promise<void> {
     confirmTone: 'danger',
     onConfirm: signOut,
   });
-}
-
-/** From a page that only a signed-in user may see. */
-export async function signOutAndLeave(router: Router): Promise<void> {
-  await confirmSignOut();
-  if (useAuthStore().isAuthenticated) return;
-  await router.push({ name: 'login' });
-  // Going back stays here.
-  history.pushState(history.state, '', location.href);
 }
 
 async function signOut(): Promise<void> {
