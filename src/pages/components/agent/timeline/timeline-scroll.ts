@@ -33,7 +33,7 @@ export interface TimelineView {
   readonly scroller: Readonly<Ref<HTMLElement | null>>;
   readonly content: Readonly<Ref<HTMLElement | null>>;
   sessionKey(): SessionKey | undefined;
-  latest(): Pick<UnifiedTurn, 'turnId' | 'status'> | undefined;
+  latest(): Pick<UnifiedTurn, 'turnId' | 'status' | 'items'> | undefined;
   /** The message that the user has sent last, until a turn tells it. */
   sent(): string | undefined;
   /** How many messages stand behind the turns. */
@@ -85,6 +85,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     const last = words?.[words.length - 1];
     return last && { bottom: last.getBoundingClientRect().bottom - scroller.value!.getBoundingClientRect().top };
   }
+
+  const hasFiles = (): boolean => latest()?.items.some(({ type }) => type === 'file_change') ?? false;
 
   function handleScroll(): void {
     const element = scroller.value;
@@ -174,8 +176,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       } else if (message !== undefined && message !== formerMessage) goTo('end');
       else if (!following.value) return;
       else if (turnId !== formerTurnId || waiting !== formerWaiting) aim('end');
-      // The answer stays where it is read while its files and its footer appear below.
-      else if (status !== formerStatus && status === 'completed') aim(lastWords() ?? 'end');
+      // The answer stays where it is read while its footer appears below; its files are to be seen.
+      else if (status !== formerStatus && status === 'completed') aim((hasFiles() ? undefined : lastWords()) ?? 'end');
     },
   );
   watch(sessionKey, settle, { flush: 'post' });
