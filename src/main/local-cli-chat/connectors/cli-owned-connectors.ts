@@ -47,13 +47,12 @@ export class CliOwnedConnectorDiscovery {
     }
   }
 
-  /** Fails when there is no such server, or when it cannot be reached from here. */
+  /** Fails when there is no such server, or none that could be reached from here. */
   async resolve(id: string): Promise<ConnectorServerDefinition> {
     const servers = await this.#read().catch(() => new Map<string, unknown>());
-    const [name, server] = [...servers].find(([one]) => idOf(one) === id) ?? [];
-    if (name === undefined) throw new ConnectorError('connector_not_found');
+    const [name = '', server] = [...servers].find(([one]) => idOf(one) === id) ?? [];
     const definition = isObject(server) ? definitionOf(id, name, server) : undefined;
-    if (!definition) throw new ConnectorError('connector_tools_unavailable');
+    if (!definition) throw new ConnectorError('connector_not_found');
     return definition;
   }
 
