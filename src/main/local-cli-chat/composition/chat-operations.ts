@@ -59,6 +59,8 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
   /** Every window shows the mode, whoever has changed it. */
   async function setDefaultPermissionMode(accountId: string, permissionMode: PermissionMode) {
     const written = await permissions.setDefaultPermissionMode(accountId, permissionMode);
+    // Each message asks for the mode anyway before it leaves.
+    await execution.followAccountMode().catch(() => {});
     const revision = chat.revisionClock.next();
     chat.outlet.emit([{ schemaVersion: 1, revision, type: 'permission_preferences.changed' }]);
     return written;

@@ -61,6 +61,7 @@ export class SessionExecutionController implements SessionExecution {
   readonly #records = new SessionRecords();
   readonly #sessions: LiveSessions;
   readonly #submission: MessageSubmission;
+  readonly #messages: MessageDispatch;
   /** Renewed when everything is stopped: what was asked for before then belongs to a sign-in that has ended. */
   readonly #signIn = new Scope();
 
@@ -76,7 +77,7 @@ export class SessionExecutionController implements SessionExecution {
       });
     const configuration = (this.configuration = new RuntimeConfiguration({ ...common, storeSelection }));
     const selections = (this.selections = new ExecutionSelections({ ...common, configuration, storeSelection }));
-    const messages = new MessageDispatch(common);
+    const messages = (this.#messages = new MessageDispatch(common));
     const sessions = (this.#sessions = new LiveSessions({ ...common, configuration, selections, messages }));
     this.#submission = new MessageSubmission({ ...common, sessions });
   }
@@ -227,6 +228,11 @@ export class SessionExecutionController implements SessionExecution {
     }
     this.selections.setPermissionMode(session, permissionMode);
     return succeeded(undefined);
+  }
+
+  /** Every session shows at once under which mode its next turn runs. */
+  async followAccountMode(): Promise<void> {
+    await Promise.all(this.getRuntimes().map((record) => this.#messages.followAccountMode(record)));
   }
 
   async applyConfiguration({ session }: RuntimeRecord): Promise<boolean> {

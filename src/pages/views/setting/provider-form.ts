@@ -5,7 +5,7 @@ import type { CatalogSupplier, ProtocolSelection } from '#shared-types/model-cat
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
-import { providerErrorText } from './provider-errors.ts';
+import { isAboutBaseUrl, providerErrorText } from './provider-errors.ts';
 import {
   emptyRow,
   hasOutputFault,
@@ -143,6 +143,7 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     const text = reason(t('modelProviders.saveFailed'));
     uiToast.error(text);
     if (isAboutKey()) accessFault.value = { field: 'apiKey', text };
+    if (isAboutBaseUrl(store.error)) accessFault.value = { field: 'baseUrl', text };
     return false;
   }
 
