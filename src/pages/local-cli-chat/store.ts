@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, onScopeDispose, shallowRef, type Ref } from 'vue';
+import { computed, onScopeDispose, shallowRef, unref, type Ref } from 'vue';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
@@ -25,14 +25,17 @@ export const useLocalCliChatStore: () => LocalCliChat = defineStore('localCliCha
       createFrames: (task) => createFrameScheduler(task, { latest: LATEST_FRAME_MS }),
     });
   const chat = shallowRef(open());
+  const members = forwarded(() => chat.value.surface);
 
   onAccountEnd(() => {
     chat.value.end();
     chat.value = open();
+    // What nobody reads now would go on holding the words of whoever has left.
+    for (const member of Object.values<unknown>(members)) unref(member);
   });
   onScopeDispose(() => chat.value.end());
 
-  return forwarded(() => chat.value.surface);
+  return members;
 });
 
 /** The members of whatever `current` answers at the time of their use. */

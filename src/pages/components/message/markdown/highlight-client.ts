@@ -1,3 +1,4 @@
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { MarkdownHighlightClient } from './markdown-highlight-client.ts';
 
 /** The one of this page. */
@@ -8,3 +9,4 @@ export const highlightClient = new MarkdownHighlightClient({
       name: 'local-cli-markdown-highlight',
     }),
 });
+onAccountEnd(() => highlightClient.forget());

@@ -75,6 +75,10 @@ export class MarkdownHighlightClient {
     return lines ? { status: 'highlighted', language, lines } : { status: 'error', language };
   }
 
+  forget(): void {
+    this.#answers.clear();
+  }
+
   #send(language: HighlightLanguage, source: string): Pending {
     const requestId = `markdown-highlight-${++this.#requestCount}`;
     const request: HighlightRequest = { requestId, language, source, themeContractVersion: 1 };

@@ -1,4 +1,5 @@
 import { nextTick, onScopeDispose, shallowRef, watch, type ShallowRef } from 'vue';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
 import { keepIdentities } from './block-keys.ts';
 import { MarkdownDocumentCache } from './markdown-document-cache.ts';
@@ -23,7 +24,8 @@ export interface MarkdownPart {
   readonly allowHorizontalRules: boolean;
 }
 
-const cache = new MarkdownDocumentCache();
+let cache = new MarkdownDocumentCache();
+onAccountEnd(() => void (cache = new MarkdownDocumentCache()));
 const scheduler = new MarkdownWorkerScheduler({
   create: () => new Worker(new URL('../../../workers/localCliMarkdown.worker.ts', import.meta.url), { type: 'module' }),
   report(event, reason) {
