@@ -74,6 +74,16 @@ test('a yes holds for good and for the folders below, a no until the next start'
   expect(ask).toHaveBeenCalledTimes(2);
 });
 
+test('folders that are trusted at the same moment are all remembered', async () => {
+  const folders = ['one', 'two', 'three'].map((name) => join(home, name));
+  for (const name of ['one', 'two', 'three']) await put(`${name}/.mcp.json`);
+  ask.mockResolvedValue(true);
+  const areTrusted = (trust: FolderTrust) => Promise.all(folders.map((folder) => trust.isTrusted(folder)));
+  await areTrusted(start());
+  expect(await areTrusted(start())).toEqual([true, true, true]);
+  expect(ask).toHaveBeenCalledTimes(3);
+});
+
 test('what Claude Code has on record as trusted needs no question, but for the home itself', async () => {
   await put('work/app/.mcp.json');
   const record = (folder: string) =>

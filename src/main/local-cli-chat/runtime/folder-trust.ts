@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { SingleFlight } from '#app-shared/base/queues.ts';
+import { SerialQueue, SingleFlight } from '#app-shared/base/queues.ts';
 import { writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isObject, isTextList, jsonIn, objectIn } from '../../kit/json.ts';
 import { localPathRules } from '../../kit/safe-files.ts';
@@ -30,6 +30,8 @@ export class FolderTrust {
   readonly #questions = new SingleFlight<string, boolean>();
   /** Asked again after the next start. */
   readonly #refused = new Set<string>();
+  /** Two folders can be trusted at the same moment. */
+  readonly #notes = new SerialQueue();
 
   constructor(options: FolderTrustOptions) {
     this.#options = options;
@@ -75,9 +77,13 @@ export class FolderTrust {
     const answer = await this.#options.ask(folder);
     if (answer === false) this.#refused.add(folder);
     if (!answer) return false;
-    const folders = [...(await this.#remembered()), folder];
-    await writeFileAtomically(this.#options.file, JSON.stringify(folders)).catch(console.error);
+    await this.#notes.run(() => this.#remember(folder)).catch(console.error);
     return true;
+  }
+
+  async #remember(folder: string): Promise<void> {
+    const folders = [...(await this.#remembered()), folder];
+    await writeFileAtomically(this.#options.file, JSON.stringify(folders));
   }
 
   async #remembered(): Promise<string[]> {
