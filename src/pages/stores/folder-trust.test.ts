@@ -19,8 +19,5 @@ test('folders that are asked about at the same moment are all asked about', asyn
     useUiFeedbackStore().resolveActiveConfirm(isTrusted);
   }
   await flushPromises();
-  expect(answer.mock.calls).toEqual([
-    [{ folder: '/one', isTrusted: true }],
-    [{ folder: '/two', isTrusted: false }],
-  ]);
+  expect(answer.mock.calls).toEqual([[{ folder: '/one', isTrusted: true }], [{ folder: '/two', isTrusted: false }]]);
 });

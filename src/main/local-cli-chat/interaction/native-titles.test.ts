@@ -4,7 +4,7 @@ import type { SessionIndexEntry } from '../history/index.ts';
 import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import { claude, codex, featuredSessions } from './testing/featured-sessions.ts';
 
-type Outcome = 'generated' | 'retryable_null' | 'wait_timed_out';
+type Outcome = 'generated' | 'retryable_null' | 'native_error' | 'wait_timed_out';
 
 /** Sessions whose agents answer title requests as they are told to. */
 function start() {
@@ -60,6 +60,17 @@ it('asks again with the newest message only, when all requests have ended withou
   await settled();
   await say(claude, 'five');
   expect(asked[3]!.generationId).not.toBe(asked[1]!.generationId);
+});
+
+it('names the session by the message that an agent was asked about before it failed or ended', async () => {
+  const { say, asked, agents } = start();
+  await say(claude, 'one');
+  asked[0]!.answer('native_error');
+  await settled();
+  await say(claude, 'two');
+  agents[0]!.exit();
+  await say(claude, 'three');
+  expect(asked.map(({ description }) => description)).toEqual(['one', 'one', 'one']);
 });
 
 it('leaves sessions alone that have a title or lose their agent', async () => {

@@ -66,6 +66,12 @@ interface Generation {
   next?: Candidate | undefined;
 }
 
+const WAS_READ: ReadonlySet<NativeTitleSettlement['outcome']> = new Set([
+  'generated',
+  'retryable_null',
+  'wait_timed_out',
+]);
+
 class NativeTitle implements RuntimeFeature {
   readonly #record: RuntimeRecord;
   readonly #options: NativeTitlesOptions;
@@ -74,6 +80,8 @@ class NativeTitle implements RuntimeFeature {
   #generation: Generation | undefined;
   /** What the user has written, by the turn that it began. */
   readonly #messages = new Map<string, string>();
+  /** What the agent was asked to name the session by, and has not looked at: it failed, or ended. */
+  #unread: string | undefined;
   #isNamedByUser = false;
   #nameByUser: string | undefined;
 
@@ -153,9 +161,11 @@ class NativeTitle implements RuntimeFeature {
     const generation = (this.#generation ??= { id: randomUUID(), waiting: 0, late: new Set() });
     generation.waiting++;
     this.#report('requested', { turnId });
-    const request = { generationId: generation.id, turnId, description };
+    this.#unread ??= description;
+    const request = { generationId: generation.id, turnId, description: this.#unread };
     const answer = await this.#record.ask((runtime) => runtime.generateSessionTitle!(request)).catch(() => undefined);
     generation.waiting--;
+    if (answer && WAS_READ.has(answer.outcome)) this.#unread = undefined;
     if (generation !== this.#generation) return;
     if (answer?.outcome === 'wait_timed_out') {
       const { requestId, outcome, durationMs } = answer;
