@@ -67,8 +67,11 @@ function ranOn({ turnRouteEvidence, actualModel }: UnifiedTurn, applied: RouteEv
   return !actualModel || plain(actualModel) === plain(applied.canonicalModelId);
 }
 
+/** Asked for with every word that streams in, and slow to make. */
+const formats: Partial<Record<LocaleCode, Intl.NumberFormat>> = {};
+
 /** As many digits as a small place holds. */
-export const formatCompactTokenCount = (count: number, locale: LocaleCode): string =>
-  count < 1000
-    ? count.toLocaleString(locale)
-    : `${(count / 1000).toLocaleString(locale, { maximumFractionDigits: 1 })}k`;
+export function formatCompactTokenCount(count: number, locale: LocaleCode): string {
+  const format = (formats[locale] ??= new Intl.NumberFormat(locale, { maximumFractionDigits: 1 }));
+  return count < 1000 ? format.format(count) : `${format.format(count / 1000)}k`;
+}
