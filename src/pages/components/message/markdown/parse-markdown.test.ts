@@ -100,6 +100,19 @@ describe('a text that grows', () => {
     expect(final.blocks[0]).toBe(document?.blocks[0]);
   });
 
+  it.each([
+    [
+      'closed formulas, tags and types',
+      'x: Map<string, T[]>\n\n$$\na\n$$\n\n```ts\nlet a: { [b: string]: T<c> };\n```\n\n',
+      false,
+    ],
+    ['a formula without an end', 'a $$ b\n\n', true],
+    ['an address', '[a]: https://a.b\n\n', true],
+  ])('is read once more at its end with %s: %j', (_, source, isReadAgain) => {
+    const document = parseMarkdownDocument(`${source}Text\n\nmore`, growing);
+    expect(unsettledLength(`${source}Text\n\nmore text`, whole, document) > source.length).toBe(isReadAgain);
+  });
+
   it('keeps the blocks that are finished', () => {
     const before = parseMarkdownDocument('one\n\ntwo', growing);
     const after = parseMarkdownDocument('one\n\ntwo and more\n\nthree', growing, before);

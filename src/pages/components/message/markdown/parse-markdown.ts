@@ -68,8 +68,16 @@ interface Settled {
 }
 const settledIn = new WeakMap<MarkdownDocument, Settled>();
 
-/** Link definitions, formulas and tags can matter to what stands far from them: with them, a final text is parsed whole. */
-const farReaching = /\]:|\$\$|\\\[|<\/?[a-z]/i;
+/** A link definition or a formula without an end can matter to what stands far from it: then a final text is parsed whole. */
+function reachesFar(source: string, { blocks }: MarkdownDocument, { length, blockCount, links }: Settled): boolean {
+  const isBrokenFormula = ({ type, raw }: MarkdownBlock): boolean =>
+    type !== 'math' && type !== 'code' && /\$\$|\\\[/.test(raw);
+  return (
+    Object.keys(links).length > 0 ||
+    /\]:|\$\$|\\\[/.test(source.slice(length)) ||
+    blocks.slice(0, blockCount).some(isBrokenFormula)
+  );
+}
 
 /** How much of the text is still to be parsed. */
 export function unsettledLength(source: string, options: MarkdownParseOptions, previous?: MarkdownDocument): number {
@@ -83,7 +91,7 @@ function settledBefore(source: string, options: MarkdownParseOptions, previous?:
     settled?.options.breaks === options.breaks &&
     settled.options.allowHorizontalRules === options.allowHorizontalRules &&
     source.startsWith(previous!.source) &&
-    (options.streaming || !farReaching.test(source));
+    (options.streaming || !reachesFar(source, previous!, settled));
   return continues ? settled : { options, length: 0, blockCount: 0, links: {} };
 }
 
@@ -132,7 +140,7 @@ function parseRest(
 
 /**
  * Once the first line of a token is whole, nothing can join it to what stands before it: until then, the "2" under a
- * list may become its next item.
+ * list may become its next item. A table is known by its second line.
  */
 function settledTokenCount(tokens: TokensList, lastLineEnd: number): number {
   const tagPairs = findTagPairs(tokens);
@@ -140,7 +148,8 @@ function settledTokenCount(tokens: TokensList, lastLineEnd: number): number {
   let count = 0;
   for (let index = 0; index < tokens.length; index++) {
     const token = tokens[index]!;
-    if (token.type !== 'space' && start <= lastLineEnd) count = index;
+    const opening = token.type === 'table' ? token.raw.indexOf('\n') + 1 : 0;
+    if (token.type !== 'space' && start + opening <= lastLineEnd) count = index;
     const end = formattingTagOf(token)?.isOpening ? tagPairs.get(index)?.end : index;
     if (end === undefined || isUnclosedMath(token)) break;
     start += tokens.slice(index, end + 1).reduce((length, { raw }) => length + raw.length, 0);
