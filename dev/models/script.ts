@@ -9,7 +9,7 @@ import { type Answer, call, type Question, say, think } from './conversation.ts'
  *   say: TEXT              an answer; any other line is said as it stands
  *   think: TEXT            thinking, then TEXT
  *   slow: N                N words, 150 ms apart
- *   pour: N                N characters of markdown, 200 pieces of 50 a second
+ *   pour: N KIND           N characters of markdown, 200 pieces of 50 a second; KIND is code, table, list or thinking
  *   wait: MS COMMAND       the command, after a wait
  *   tokens: N TEXT         an answer to a question of N tokens
  *   fail: STATUS xN        an HTTP error, N times or always
@@ -29,6 +29,16 @@ import { type Answer, call, type Question, say, think } from './conversation.ts'
 
 type Command = (argument: string, question: Question) => Answer;
 
+/** What can be poured besides everything that a message can hold: how it begins, and how it goes on. */
+const POURED: Record<string, [head: string, body: string]> = {
+  code: [
+    '```ts\n',
+    'export const renewLease = async (id: string, ttl = 30_000): Promise<Lease> => update(id, ttl); // Only once.\n',
+  ],
+  table: ['| Run | What |\n| --- | --- |\n', '| Monday | The job **starts twice**: see `renewLease` |\n'],
+  list: ['', '- The export job **starts twice** when a lease runs out: see `renewLease`.\n'],
+};
+
 const COMMANDS: Record<string, Command> = {
   say: (text) => ({ parts: [say(withBreaks(text))] }),
   think: (text) => ({
@@ -38,11 +48,12 @@ const COMMANDS: Record<string, Command> = {
     parts: [say(Array.from({ length: Number(count) || 40 }, (_, index) => `word${index + 1}`).join(' '))],
     wordMs: 150,
   }),
-  pour: (length) => ({
-    parts: [say(sample.repeat(Math.ceil(Number(length) / sample.length)).slice(0, Number(length)))],
-    pieceLength: 50,
-    wordMs: 5,
-  }),
+  pour(argument) {
+    const [length, kind] = headAndRest(argument);
+    const [head = '', body = sample] = POURED[kind] ?? [];
+    const text = (head + body.repeat(Math.ceil(Number(length) / body.length))).slice(0, Number(length));
+    return { parts: [kind === 'thinking' ? think(text) : say(text)], pieceLength: 50, wordMs: 5 };
+  },
   wait(argument, question) {
     const [ms, line] = headAndRest(argument);
     return { ...playLine(line, question), waitMs: Number(ms) };
