@@ -81,6 +81,26 @@ test('a server that was switched stays switched, whatever was read before', asyn
   expect(details.runningIds('mcp', session)).toEqual([]);
 });
 
+test('the plugins stay on the screen while they are read anew after a change', async () => {
+  const { host, details, state } = open();
+  const empty = { availableCount: 0, entries: [] };
+  const plugins = (enabled: boolean) => ({
+    availableCount: 1,
+    entries: [{ pluginKey: 'a@b', displayName: 'A', scope: 'user' as const, enabled }],
+  });
+  const shown = () => state.value.sections.plugins?.value?.plugins?.entries[0]?.enabled;
+  host.answers.getSessionCapabilitySection = ({ section }) => {
+    if (state.value.changes.plugins) expect([state.value.sections.plugins?.status, shown()]).toEqual(['ready', false]);
+    return succeeded({ session, section, state: 'ready' as const, observedAt: now(), plugins: plugins(true) });
+  };
+  await details.getSessionCapabilitySection(session, 'plugins');
+  host.answers.manageSessionPlugin = () =>
+    succeeded({ session, state: 'ready', skills: empty, mcp: empty, plugins: plugins(false), observedAt: now() });
+  await details.manageSessionPlugin(session, { pluginKey: 'a@b', scope: 'user' }, 'disable');
+  expect(shown()).toBe(true);
+  expect.assertions(2);
+});
+
 test('other agents have none of this', async () => {
   const { details } = open();
   const codex = { vendorType: 'codex', nativeSessionId: '1' } as const;

@@ -190,16 +190,7 @@ export function createSessionDetails(
       const operationId = crypto.randomUUID();
       const request = { operationId, session: toSessionRef(session), capabilityKey, enabled };
       const reply = await calls.synced((api) => api.setSessionMcpEnabled(request));
-      if (!reply.ok) return reply;
-      const { mcp, observedAt, state, sectionStates } = reply.data;
-      const value = {
-        session: request.session,
-        section: 'mcp' as const,
-        state: sectionStates?.mcp ?? state,
-        mcp,
-        observedAt,
-      };
-      adoptSummary(session, reply.data, 'mcp', { status: value.state, value });
+      if (reply.ok) adoptSummary(session, reply.data, 'mcp');
       return reply;
     });
   }
@@ -217,7 +208,7 @@ export function createSessionDetails(
       const request = { operationId, session: toSessionRef(session), pluginKey, scope, action };
       const reply = await calls.synced((api) => api.manageSessionPlugin(request), { withCatalog: false });
       if (!reply.ok) return reply;
-      adoptSummary(session, reply.data, 'plugins', idle);
+      adoptSummary(session, reply.data, 'plugins');
       set(session, { plugins: {} });
       await getSessionCapabilitySection(session, 'plugins', true);
       return reply;
@@ -226,15 +217,14 @@ export function createSessionDetails(
     }
   }
 
-  function adoptSummary(
-    session: SessionRef,
-    value: SessionCapabilitySummary,
-    section: CapabilitySection,
-    state: DetailLoadState<SessionCapabilitySection>,
-  ): void {
+  /** It tells of a change in this section, which is shown at once. */
+  function adoptSummary(session: SessionRef, summary: SessionCapabilitySummary, section: 'mcp' | 'plugins'): void {
+    const { state: wholeState, sectionStates, observedAt } = summary;
+    const state = sectionStates?.[section] ?? wholeState;
+    const value = { session: toSessionRef(session), section, state, [section]: summary[section], observedAt };
     set(session, {
-      capabilities: { status: value.state, value },
-      sections: { ...of(session).sections, [section]: state },
+      capabilities: { status: wholeState, value: summary },
+      sections: { ...of(session).sections, [section]: { status: state, value } },
       changes: { ...of(session).changes, [section]: {} },
     });
   }

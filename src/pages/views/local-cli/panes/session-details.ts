@@ -80,6 +80,8 @@ export function useSessionDetailActions() {
     if (action === 'uninstall' && !(await mayUninstall(plugin.displayName, plugin.scope))) return;
     const answer = await chat.manageSessionPlugin(session, plugin, action);
     if (!answer.ok) uiToast.error(translate('localCliChat.sessionSummary.pluginOperationFailed'));
+    // What its details tell was of the former version.
+    else if (action === 'update') void chat.getSessionPluginDetails(session, plugin);
   }
 
   const showPlugin = (plugin: PluginReference): void =>
