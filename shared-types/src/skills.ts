@@ -21,6 +21,7 @@ import {
   withMembers,
   withoutMembers,
 } from './record-rules.ts';
+import { errorCategories } from './local-cli-chat/errors.ts';
 
 const SKILL_LIST_MAXIMUM = 20000;
 
@@ -242,17 +243,7 @@ export const skillErrorCodes = [
 export type SkillErrorCode = (typeof skillErrorCodes)[number];
 
 const skillError = filledRecord({
-  category: choice(
-    'authentication',
-    'rate_limit',
-    'permission',
-    'model',
-    'context_limit',
-    'tool',
-    'process',
-    'protocol',
-    'unknown',
-  ),
+  category: choice(...errorCategories),
   code: filled(text(128)),
   message: text(8192),
   retryable: booleanValue(),

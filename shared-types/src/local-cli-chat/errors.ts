@@ -37,7 +37,7 @@ export const unifiedErrorContext = record({
 });
 export interface UnifiedErrorContext extends Infer<typeof unifiedErrorContext> {}
 
-export const errorCategory = oneOf(
+export const errorCategories = [
   'authentication',
   'rate_limit',
   'permission',
@@ -47,7 +47,8 @@ export const errorCategory = oneOf(
   'process',
   'protocol',
   'unknown',
-);
+] as const;
+export const errorCategory = oneOf(...errorCategories);
 export type ErrorCategory = Infer<typeof errorCategory>;
 
 export const errorStage = oneOf(
