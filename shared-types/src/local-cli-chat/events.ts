@@ -1,13 +1,13 @@
 /** The stream by which the pages follow every change of the local chat. */
 import { checkedFirst, defineCodec, listOf, oneOf, optional, record, valueOrNone, variant } from '../codec.ts';
 import type { Infer, Members } from '../codec.ts';
-import { finiteNumber, identifier, integer, text } from '../values.ts';
+import { identifier, integer, text } from '../values.ts';
 import { sessionActivitySummary } from './activity.ts';
 import { unifiedError } from './errors.ts';
 import { interactionRequest, messagePart } from './messages.ts';
-import { permissionMode, sessionRef, tokenUsage } from './session.ts';
+import { permissionMode, sessionRef } from './session.ts';
 import { executionSelection, queueItem, queueState, runtimeSnapshot, schemaVersion, sendability } from './snapshots.ts';
-import { unifiedContentItem, unifiedTurn } from './turns.ts';
+import { turnOutcome, unifiedContentItem, unifiedTurn } from './turns.ts';
 
 /** Concerns no session, or names it itself. */
 const workspaceEvent = <const Type extends string, Own extends Members>(type: Type, own: Own) =>
@@ -41,13 +41,7 @@ export const unifiedEvent = checkedFirst(
       'turn.completed': runtimeEvent('turn.completed', {
         turnId: identifier,
         status: oneOf('completed', 'failed', 'cancelled', 'interrupted'),
-        actualModel: optional(identifier),
-        reasoningEffort: optional(identifier),
-        startedAt: optional(identifier),
-        completedAt: optional(identifier),
-        durationMs: optional(finiteNumber),
-        usage: optional(tokenUsage),
-        error: optional(unifiedError),
+        ...turnOutcome,
       }),
       'input.accepted': runtimeEvent('input.accepted', { operationId: identifier, turnId: identifier }),
       'input.settled': runtimeEvent('input.settled', {

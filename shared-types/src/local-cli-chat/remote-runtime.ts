@@ -29,8 +29,19 @@ import {
   queuePausedReason,
   queueState,
   sendability,
+  sessionAbilities,
 } from './snapshots.ts';
-import { itemActor, itemStatus, itemsView, taskStatus, toolCategory, turnOrigin, turnStatus } from './turns.ts';
+import {
+  citations,
+  itemActor,
+  itemStatus,
+  itemsView,
+  planSteps,
+  taskStatus,
+  toolCategory,
+  turnOrigin,
+  turnStatus,
+} from './turns.ts';
 
 /** Peers hear one reason, whatever is wrong. */
 export const remoteCodec = <T>(validate: Validator<T>): Codec<T> => {
@@ -180,22 +191,10 @@ export const remoteItem = variant('type', {
   assistant_message: item('assistant_message', {
     parts,
     stage: oneOf('progress', 'final', 'unspecified'),
-    citations: optional(
-      listOf(
-        record({
-          kind: oneOf('memory', 'url', 'file', 'other'),
-          label: optional(text),
-          uri: optional(text),
-          text: optional(text),
-        }),
-      ),
-    ),
+    citations: optional(citations),
   }),
   reasoning: item('reasoning', { summaries: listOf(text) }),
-  plan: item('plan', {
-    text,
-    steps: optional(listOf(record({ text, status: oneOf('pending', 'in_progress', 'completed') }))),
-  }),
+  plan: item('plan', { text, steps: optional(planSteps) }),
   tool_call: item('tool_call', {
     ...called,
     toolName: id,
@@ -428,14 +427,7 @@ export const remoteWorkspace = record({
     claude_code: record({
       availability: oneOf('available', 'unavailable', 'incompatible'),
       probedAt: time,
-      textInput: boolean,
-      imageInput: boolean,
-      regularFileInput: boolean,
-      rename: boolean,
-      archive: boolean,
-      unarchive: boolean,
-      permanentDelete: boolean,
-      temporarySession: boolean,
+      ...sessionAbilities,
       version: optional(id),
       probeError: optional(remoteError),
     }),

@@ -134,11 +134,8 @@ export const draftSession = record({
 });
 export interface DraftSession extends Infer<typeof draftSession> {}
 
-const vendorCapabilities = record({
-  availability: oneOf('available', 'unavailable', 'incompatible'),
-  version: optional(identifier),
-  probedAt: identifier,
-  probeError: optional(unifiedError),
+/** What can be done with the sessions of an agent. */
+export const sessionAbilities = {
   textInput: boolean,
   imageInput: boolean,
   regularFileInput: boolean,
@@ -147,6 +144,13 @@ const vendorCapabilities = record({
   unarchive: boolean,
   permanentDelete: boolean,
   temporarySession: boolean,
+};
+const vendorCapabilities = record({
+  availability: oneOf('available', 'unavailable', 'incompatible'),
+  version: optional(identifier),
+  probedAt: identifier,
+  probeError: optional(unifiedError),
+  ...sessionAbilities,
 });
 export interface VendorCapabilities extends Infer<typeof vendorCapabilities> {}
 

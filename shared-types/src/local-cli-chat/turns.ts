@@ -28,6 +28,16 @@ const item = <const Type extends string, Own extends Members>(type: Type, own: O
     ...own,
   });
 
+export const citations = listOf(
+  record({
+    kind: oneOf('memory', 'url', 'file', 'other'),
+    label: optional(text),
+    uri: optional(text),
+    text: optional(text),
+  }),
+);
+export const planSteps = listOf(record({ text, status: oneOf('pending', 'in_progress', 'completed') }));
+
 export const unifiedContentItem = variant(
   'type',
   {
@@ -35,22 +45,10 @@ export const unifiedContentItem = variant(
     assistant_message: item('assistant_message', {
       parts: listOf(messagePart),
       stage: oneOf('progress', 'final', 'unspecified'),
-      citations: optional(
-        listOf(
-          record({
-            kind: oneOf('memory', 'url', 'file', 'other'),
-            label: optional(text),
-            uri: optional(text),
-            text: optional(text),
-          }),
-        ),
-      ),
+      citations: optional(citations),
     }),
     reasoning: item('reasoning', { summaries: listOf(text) }),
-    plan: item('plan', {
-      text,
-      steps: optional(listOf(record({ text, status: oneOf('pending', 'in_progress', 'completed') }))),
-    }),
+    plan: item('plan', { text, steps: optional(planSteps) }),
     tool_call: item('tool_call', {
       callId: identifier,
       toolName: name,
@@ -145,11 +143,8 @@ export type TurnStatus = Infer<typeof turnStatus>;
 
 export const itemsView = oneOf('not_loaded', 'summary', 'full');
 
-export const unifiedTurn = record({
-  turnId: identifier,
-  status: turnStatus,
-  itemsView,
-  items: listOf(unifiedContentItem),
+/** How a turn went, as its end tells it too. */
+export const turnOutcome = {
   actualModel: optional(identifier),
   reasoningEffort: optional(identifier),
   startedAt: optional(identifier),
@@ -157,6 +152,14 @@ export const unifiedTurn = record({
   durationMs: optional(finiteNumber),
   usage: optional(tokenUsage),
   error: optional(unifiedError),
+};
+
+export const unifiedTurn = record({
+  turnId: identifier,
+  status: turnStatus,
+  itemsView,
+  items: listOf(unifiedContentItem),
+  ...turnOutcome,
   origin: optional(turnOrigin),
   turnRouteEvidence: optional(routeEvidence),
   fileDiffStats: optional(listOf(fileDiffStat)),

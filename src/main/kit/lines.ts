@@ -55,6 +55,13 @@ export function readLines(
   stream.on('close', end);
 }
 
+/** The same for a stream that comes to an end, such as a file's. Fails when it cannot be read. */
+export const readAllLines = (stream: Readable, onLine: (line: string) => void, maximumBytes?: number): Promise<void> =>
+  new Promise((resolve, reject) => {
+    stream.on('error', reject);
+    readLines(stream, { onLine, maximumBytes, onEnd: resolve });
+  });
+
 export class ClosedPipeError extends Error {
   override readonly name = 'ClosedPipeError';
   constructor() {

@@ -4,7 +4,7 @@ import { open, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isObject, jsonIn, type JsonObject } from '../../kit/json.ts';
-import { readLines } from '../../kit/lines.ts';
+import { readAllLines } from '../../kit/lines.ts';
 
 /** Without the lines that are damaged; nothing when the session has no file yet. */
 export async function readClaudeTranscript(sessionId: string): Promise<JsonObject[] | undefined> {
@@ -16,10 +16,7 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
     const record = jsonIn(line);
     if (isObject(record)) records.push(record);
   };
-  await new Promise<void>((resolve, reject) => {
-    stream.on('error', reject);
-    readLines(stream, { onLine, maximumBytes: Infinity, onEnd: resolve });
-  });
+  await readAllLines(stream, onLine, Infinity);
   return records;
 }
 

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { readLines } from '../../kit/lines.ts';
+import { readAllLines } from '../../kit/lines.ts';
 import { jsonIn, listIn, objectIn, textIn } from '../../kit/json.ts';
 
 /**
@@ -9,26 +9,19 @@ import { jsonIn, listIn, objectIn, textIn } from '../../kit/json.ts';
 export async function readCutOffAnswers(path: string): Promise<Map<string, string>> {
   const answers = new Map<string, string>();
   let turnId: string | undefined;
-  const file = createReadStream(path);
-  await new Promise<void>((resolve, reject) => {
-    file.on('error', reject);
-    readLines(file, {
-      onEnd: resolve,
-      onLine(line) {
-        if (!/"(?:task_started|turn_aborted|assistant)"/.test(line)) return;
-        const { type, turn_id, role, content } = objectIn(objectIn(jsonIn(line)).payload);
-        if (type === 'task_started') turnId = undefined;
-        else if (type === 'turn_aborted') turnId = textIn(turn_id);
-        else if (role === 'assistant' && turnId !== undefined) {
-          answers.set(
-            turnId,
-            listIn(content)
-              .map((part) => textIn(objectIn(part).text) ?? '')
-              .join(''),
-          );
-        }
-      },
-    });
+  await readAllLines(createReadStream(path), (line) => {
+    if (!/"(?:task_started|turn_aborted|assistant)"/.test(line)) return;
+    const { type, turn_id, role, content } = objectIn(objectIn(jsonIn(line)).payload);
+    if (type === 'task_started') turnId = undefined;
+    else if (type === 'turn_aborted') turnId = textIn(turn_id);
+    else if (role === 'assistant' && turnId !== undefined) {
+      answers.set(
+        turnId,
+        listIn(content)
+          .map((part) => textIn(objectIn(part).text) ?? '')
+          .join(''),
+      );
+    }
   });
   return answers;
 }

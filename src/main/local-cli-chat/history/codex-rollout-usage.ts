@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
-import { readLines } from '../../kit/lines.ts';
+import { readAllLines } from '../../kit/lines.ts';
 import { isObject, type JsonObject, objectIn, textIn, jsonIn } from '../../kit/json.ts';
 import { countIn, finiteIn, present } from '../adapters/native-values.ts';
 
@@ -9,25 +9,18 @@ export async function readRolloutTurnUsage(path: string, turnIds: readonly strin
   const usages = new Map<string, TokenUsage>();
   if (turnIds.length === 0) return usages;
   const turns = new TurnCursor(turnIds);
-  const file = createReadStream(path);
-  await new Promise<void>((resolve, reject) => {
-    file.on('error', reject);
-    readLines(file, {
-      onEnd: resolve,
-      onLine(line) {
-        if (!line.includes('task_') && !line.includes('token_count')) return;
-        const record = objectIn(jsonIn(line));
-        const event = isObject(record.payload) ? record.payload : record;
-        const turnId = [event.turn_id, event.turnId, record.turn_id, record.turnId].map(textIn).find(Boolean);
-        const type = textIn(event.type) ?? record.type;
-        if (type === 'task_started') turns.start(turnId);
-        else if (type === 'task_complete') turns.complete(turnId);
-        else if (type === 'token_count' && turns.current) {
-          const usage = usageIn(isObject(event.info) ? event.info : objectIn(record.info));
-          if (usage) usages.set(turns.current, usage);
-        }
-      },
-    });
+  await readAllLines(createReadStream(path), (line) => {
+    if (!line.includes('task_') && !line.includes('token_count')) return;
+    const record = objectIn(jsonIn(line));
+    const event = isObject(record.payload) ? record.payload : record;
+    const turnId = [event.turn_id, event.turnId, record.turn_id, record.turnId].map(textIn).find(Boolean);
+    const type = textIn(event.type) ?? record.type;
+    if (type === 'task_started') turns.start(turnId);
+    else if (type === 'task_complete') turns.complete(turnId);
+    else if (type === 'token_count' && turns.current) {
+      const usage = usageIn(isObject(event.info) ? event.info : objectIn(record.info));
+      if (usage) usages.set(turns.current, usage);
+    }
   });
   return usages;
 }

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { readLines } from '../../../kit/lines.ts';
+import { readAllLines } from '../../../kit/lines.ts';
 import { jsonIn, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 /**
@@ -37,10 +37,7 @@ export async function readCodexRolloutToolOutputs(
       mcpCallId = undefined;
     }
   };
-  await new Promise<void>((resolve, reject) => {
-    file.on('error', reject);
-    readLines(file, { onLine: read, onEnd: resolve });
-  });
+  await readAllLines(file, read);
   return outputs;
 }
 

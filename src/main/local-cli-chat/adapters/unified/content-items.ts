@@ -6,7 +6,7 @@ import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../
 import type { ResolveSkillDisplayName } from '../claude/claude-skill-identity.ts';
 import { normalizeErrorReport } from './errors.ts';
 import type { ResolveInlineMedia, ResolveResource } from './local-resources.ts';
-import { countIn } from '../native-values.ts';
+import { countIn, present } from '../native-values.ts';
 import { truncateToByteBudget } from './public-text-budget.ts';
 
 /** Where the host looks up what an agent only names. */
@@ -45,6 +45,23 @@ export const unsupportedItem = (common: CommonFields, nativeType: string): Conte
   type: 'unsupported',
   nativeType,
 });
+
+type RetryDetails = NonNullable<ContentItemOf<'notice'>['retry']>;
+
+/** The service did not answer, and is asked again. */
+export function retryNotice(turnId: string, details: RetryDetails): ContentItemOf<'notice'> {
+  const retry = present(details);
+  return {
+    itemId: `${turnId}:upstream-retry`,
+    turnId,
+    status: 'running',
+    type: 'notice',
+    level: 'warning',
+    code: 'upstream_service_retrying',
+    message: 'upstream_service_retrying',
+    ...(Object.keys(retry).length > 0 && { retry }),
+  };
+}
 
 // ---- Messages ----
 

@@ -2,7 +2,8 @@ import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import type { JsonObject } from '../../../../kit/json.ts';
 import { claudeErrorText, claudeNativeErrorEvidence, claudeTurnError, hasEvidence } from './claude-errors.ts';
 import { isGatewayQuotaMessage, isSubscriptionLimitMessage } from '../errors.ts';
-import { countIn, present } from '../../native-values.ts';
+import { retryNotice } from '../content-items.ts';
+import { countIn, ordinalIn } from '../../native-values.ts';
 
 /** They say nothing that belongs into the conversation, or the activities tell it. */
 export const ignoredClaudeSystemSubtypes: ReadonlySet<unknown> = new Set([
@@ -34,29 +35,16 @@ export const ignoredClaudeSystemSubtypes: ReadonlySet<unknown> = new Set([
   'task_notification',
 ]);
 
-/** The service did not answer, and is asked again. Nothing for failures that waiting does not mend. */
+/** Nothing for failures that waiting does not mend. */
 export function claudeRetryNotice(turnId: string, event: JsonObject): ContentItemOf<'notice'> | undefined {
   const text = claudeErrorText(event.error) ?? '';
   if (isSubscriptionLimitMessage(text) || isGatewayQuotaMessage(text)) return undefined;
   const evidence = claudeNativeErrorEvidence(event, false);
   const delay = countIn(event.retry_delay_ms);
-  const retry = present({
+  return retryNotice(turnId, {
     attempt: ordinalIn(event.attempt),
     maxAttempts: ordinalIn(event.max_retries),
     reason: hasEvidence(evidence) ? claudeTurnError(text || (evidence.code ?? ''), evidence).code : undefined,
     retryAfterSeconds: delay === undefined ? undefined : delay / 1000,
   });
-  return {
-    itemId: `${turnId}:upstream-retry`,
-    turnId,
-    status: 'running',
-    type: 'notice',
-    level: 'warning',
-    code: 'upstream_service_retrying',
-    message: 'upstream_service_retrying',
-    ...(Object.keys(retry).length > 0 && { retry }),
-  };
 }
-
-const ordinalIn = (value: unknown): number | undefined =>
-  Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined;

@@ -1,9 +1,8 @@
 /** How Codex tells that something failed, live and in stored threads. */
 import type { CodexNativeErrorCode } from '#shared-types/local-cli-chat/native-errors.ts';
-import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import { isText, type JsonObject, objectIn } from '../../../../kit/json.ts';
 import { nativeCodeIn, type NativeErrorReport, normalizeErrorReport } from '../errors.ts';
-import { countIn, finiteIn, present } from '../../native-values.ts';
+import { countIn, ordinalIn } from '../../native-values.ts';
 
 /** The error of a turn or a notification, for `normalizeErrorReport`. */
 export function codexErrorReport(error: JsonObject): NativeErrorReport {
@@ -37,22 +36,14 @@ const unnamedFailures: readonly (readonly [RegExp, CodexNativeErrorCode])[] = [
   [/"type":\s*"invalid_request_error"/, 'badRequest'],
 ];
 
-type RetryDetails = NonNullable<ContentItemOf<'notice'>['retry']>;
-
-export function codexRetryDetails(params: JsonObject, error: JsonObject): RetryDetails | undefined {
+export function codexRetryDetails(params: JsonObject, error: JsonObject) {
   const [, told, toldMaximum] = /\bReconnecting\.\.\.\s+(\d+)\/(\d+)\b/.exec(String(error.message)) ?? [];
   const isCounted = ordinalIn(params.attempt) !== undefined || ordinalIn(params.maxAttempts) !== undefined;
   const report = codexErrorReport(error);
-  const details = present<RetryDetails>({
+  return {
     attempt: ordinalIn(isCounted ? params.attempt : Number(told)),
     maxAttempts: ordinalIn(isCounted ? params.maxAttempts : Number(toldMaximum)),
     reason: Object.keys(error).length > 0 ? normalizeErrorReport({ ...report, retryable: true }).code : undefined,
     retryAfterSeconds: countIn(params.retryAfterSeconds),
-  });
-  return Object.keys(details).length > 0 ? details : undefined;
-}
-
-function ordinalIn(value: unknown): number | undefined {
-  const number = finiteIn(value);
-  return Number.isSafeInteger(number) && Number(number) > 0 ? number : undefined;
+  };
 }

@@ -6,7 +6,7 @@ import { sha256Hex } from '../../../../kit/hash.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from './codex-content.ts';
 import { codexErrorReport, codexRetryDetails } from './codex-errors.ts';
-import { isInterruptMarkerText, type ItemResolvers } from '../content-items.ts';
+import { isInterruptMarkerText, type ItemResolvers, retryNotice } from '../content-items.ts';
 import {
   isGatewayQuotaMessage,
   isSubscriptionLimitMessage,
@@ -287,16 +287,7 @@ export class CodexEventConverter {
     const { message } = codexErrorReport(error);
     // These do not pass by themselves: the turn is about to fail with them.
     if (isSubscriptionLimitMessage(message) || isGatewayQuotaMessage(message)) return [];
-    return this.#addItem(params, (turnId) => ({
-      itemId: `${turnId}:upstream-retry`,
-      turnId,
-      status: 'running',
-      type: 'notice',
-      level: 'warning',
-      code: 'upstream_service_retrying',
-      message: 'upstream_service_retrying',
-      retry: codexRetryDetails(params, error),
-    }));
+    return this.#addItem(params, (turnId) => retryNotice(turnId, codexRetryDetails(params, error)));
   }
 
   #addNotice(params: JsonObject, level: 'info' | 'warning'): ConvertedInput[] {
