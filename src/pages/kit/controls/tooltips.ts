@@ -57,7 +57,8 @@ export function installTooltips(document: Document): void {
   document.addEventListener('focusin', ({ target }) => {
     if (target instanceof Element && target.matches(':focus-visible')) moveTo(ownerOf(target), 0);
   });
-  document.addEventListener('focusout', () => moveTo(undefined, 0));
+  // What else loses the focus by a press does not bring back the tooltip of what was pressed.
+  document.addEventListener('focusout', ({ target }) => owner === ownerOf(target) && moveTo(undefined, 0));
   for (const event of ['pointerdown', 'keydown', 'scroll', 'wheel']) {
     document.addEventListener(event, hide, { capture: true, passive: true });
   }
