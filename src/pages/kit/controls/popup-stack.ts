@@ -11,28 +11,37 @@ export interface OpenPopup {
 }
 
 const openPopups: OpenPopup[] = [];
+let lastFocused: Node | undefined;
 
 /** Gives the function that takes the popup away again; it tells whether the focus lay in it or above it. */
 export function addPopup(popup: OpenPopup): () => boolean {
   if (openPopups.length === 0) {
     document.addEventListener('pointerdown', closeByPress, true);
     document.addEventListener('keydown', closeByEscape, true);
+    document.addEventListener('focusin', noteFocus);
   }
   // A submenu that opens together with its menu is there first.
   const submenu = openPopups.findIndex(({ anchor }) => anchor && popup.element.contains(anchor));
   openPopups.splice(submenu < 0 ? openPopups.length : submenu, 0, popup);
   return () => {
     const index = openPopups.indexOf(popup);
-    const heldFocus = openPopups.slice(index).some(({ element }) => element.contains(document.activeElement));
+    const { activeElement, body } = document;
+    // A control that its own press has switched off leaves the focus to nobody.
+    const focused = activeElement === body ? lastFocused : activeElement;
+    const heldFocus = openPopups.slice(index).some(({ element }) => element.contains(focused ?? null));
     closeFrom(index + 1);
     openPopups.splice(index, 1);
     if (openPopups.length === 0) {
       document.removeEventListener('pointerdown', closeByPress, true);
       document.removeEventListener('keydown', closeByEscape, true);
+      document.removeEventListener('focusin', noteFocus);
+      lastFocused = undefined;
     }
     return heldFocus;
   };
 }
+
+const noteFocus = ({ target }: FocusEvent): void => void (lastFocused = target instanceof Node ? target : undefined);
 
 /** For what a popup opens and outlives: its own way back leads past the popup. */
 export function openerBelowPopups(element: Element | null): Element | null {

@@ -29,6 +29,12 @@ export function useLocalCliProjectPresentation() {
   const projectIn = (workingDirectory: string | undefined): ProjectPresentation | undefined =>
     projects.value.find((project) => isSameWorkingDirectory(project.workingDirectory, workingDirectory));
 
+  /** Also of a project that the user has removed from the list: its chats go on in it. */
+  const projectNameOf = (workingDirectory: string | undefined): string | undefined =>
+    chat.projectCatalog.projects.find(({ rootPaths }) =>
+      rootPaths.some((root) => isSameWorkingDirectory(root, workingDirectory)),
+    )?.name;
+
   /** That to which chats in this folder belong, if the user has removed it from the list. */
   function removedProjectAround(workingDirectory: string | undefined): Project | undefined {
     const [innermost] = chat.projectCatalog.projects
@@ -45,7 +51,7 @@ export function useLocalCliProjectPresentation() {
     void chat.selectSessionGroup(project ? selectorOf(project) : recentSessions, { load: false });
   }
 
-  return { projects, projectIn, removedProjectAround, beginIn };
+  return { projects, projectIn, projectNameOf, removedProjectAround, beginIn };
 }
 
 const presentationOf = ({ id, name, rootPaths, directoryExists, count, pinned }: Project): ProjectPresentation => ({
