@@ -79,6 +79,8 @@ export const sessionHistory = record({
   forkedFrom: optional(sessionRef),
   activitySummary: optional(sessionActivitySummary),
   turns: listOf(unifiedTurn),
+  /** Only a part was asked for. */
+  hasEarlierTurns: optional(boolean),
   contextUsage: optional(contextUsage),
 });
 export interface SessionHistory extends Infer<typeof sessionHistory> {}

@@ -86,9 +86,14 @@ export const setSessionPinnedInputCodec = defineCodec(record({ operationId, sess
 export const sessionOnlyInputCodec = defineCodec(record({ session }));
 export const sessionOperationInputCodec = defineCodec(record({ operationId, session }));
 
-/** With `latestTurns` no more than so many are told, for a page that shows only the end. */
+/** With `latestTurns` only about so many are told, from the end of the conversation or from before the turn that is named. */
 export const listMessagesInputCodec = defineCodec(
-  record({ session, itemsView: usageDetail, latestTurns: optional(positiveInteger) }),
+  record({
+    session,
+    itemsView: usageDetail,
+    latestTurns: optional(positiveInteger),
+    beforeTurnId: optional(identifier),
+  }),
 );
 export const listSubagentMessagesInputCodec = defineCodec(
   record({ session, activityId: publicActivityId, itemsView: usageDetail }),

@@ -601,6 +601,28 @@ describe('what is on screen', () => {
     expect(chat.hasEarlierTimelineTurns.value).toBe(false);
   });
 
+  test('what the reader has gone back to stays when the agent ends its turn', async () => {
+    const host = new FakeHost();
+    const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };
+    const session = host.addSession(
+      'long',
+      Array.from({ length: 500 }, (_, place) => ({ ...turn, turnId: `t${place}` })),
+    );
+    const { chat } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    for (let step = 0; step < 5; step++) {
+      chat.showEarlierHistory();
+      await settled();
+    }
+    const firstShown = () => chat.activeTimelineTurns.value[0]!.turnId;
+    expect(firstShown()).toBe('t200');
+    host.submit(session, 'op', text('go'));
+    host.finish(session);
+    await settled();
+    expect(chat.activeTimelineTurns.value).toHaveLength(301);
+    expect(firstShown()).toBe('t200');
+  });
+
   test.each([200, 330])('of %i stored turns the beginning is fetched when the reader goes back', async (length) => {
     const host = new FakeHost();
     const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };

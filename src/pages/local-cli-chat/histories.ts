@@ -21,14 +21,16 @@ export function createHistories({ calls, loaded, isOnScreen }: HistoriesPorts) {
     if (known) return known;
     const history = createHistory({
       session: toSessionRef(session),
-      listMessages: (wanted, latestTurns) =>
-        calls.plain((api) =>
-          api.listMessages({ session: wanted, itemsView: 'full', ...(latestTurns && { latestTurns }) }),
-        ),
+      listMessages: (part) =>
+        calls.plain((api) => api.listMessages({ session: toSessionRef(session), itemsView: 'full', ...part })),
       loaded(stored) {
         memory.record(key, stored);
         prune();
         loaded(stored);
+      },
+      extended(earlier) {
+        memory.extend(key, earlier);
+        prune();
       },
     });
     bySession.set(key, history);

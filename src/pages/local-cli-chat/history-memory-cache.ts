@@ -21,6 +21,13 @@ export class HistoryMemoryCache {
     this.#add(key, estimateRetainedBytes(value));
   }
 
+  /** More of a value that is kept. */
+  extend(key: SessionKey, more: unknown): void {
+    const bytes = this.#entries.get(key) ?? 0;
+    this.remove(key);
+    this.#add(key, bytes + estimateRetainedBytes(more));
+  }
+
   touch(key: SessionKey): void {
     const bytes = this.#entries.get(key);
     if (bytes === undefined) return;

@@ -22,8 +22,8 @@ import {
 import { mergeTurnVersions } from './turn-merge.ts';
 
 const TURNS_A_STEP = 50;
-/** Of a long conversation the beginning is fetched only when the reader goes back towards it. */
-const FIRST_READ_TURNS = 200;
+/** Of a long conversation the end is fetched, and more of it when the reader goes back. */
+const TURNS_A_READING = 200;
 const SEEN_TURNS = 50;
 /** Among these a history that was read meanwhile has the running turn. */
 const LATEST_TURNS = 5;
@@ -39,13 +39,20 @@ const nothingSeen: SeenTurns = { turns: [], anchors: {} };
 
 export type History = ReturnType<typeof createHistory>;
 
-export interface HistoryPorts {
-  readonly session: SessionRef;
-  listMessages(session: SessionRef, latestTurns?: number): Promise<ResultEnvelope<SessionHistory>>;
-  loaded(history: SessionHistory): void;
+export interface HistoryPart {
+  readonly latestTurns: number;
+  readonly beforeTurnId?: string;
 }
 
-export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
+export interface HistoryPorts {
+  readonly session: SessionRef;
+  listMessages(part: HistoryPart): Promise<ResultEnvelope<SessionHistory>>;
+  loaded(history: SessionHistory): void;
+  /** What stands before it has been fetched as well. */
+  extended(earlier: readonly UnifiedTurn[]): void;
+}
+
+export function createHistory({ session, listMessages, loaded, extended }: HistoryPorts) {
   const stored = shallowRef<SessionHistory>();
   const seen = shallowRef(nothingSeen);
   const error = shallowRef<UnifiedError>();
@@ -53,8 +60,6 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
   /** Begun on this page: its history is not missing, it is yet to come. */
   let isAwaited = false;
   let isOutdated = true;
-  /** The next reading is for the beginning of the conversation, and leaves what is shown as it is. */
-  let wantsBeginning = false;
 
   /** Costs the length of the conversation: only when a history arrives or a turn ends, never while text streams. */
   const settled = computed(() => {
@@ -67,9 +72,7 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
 
   const reader = createReader(async () => {
     isOutdated = false;
-    const isWhole = wantsBeginning;
-    wantsBeginning = false;
-    const reply = await listMessages(session, isWhole ? undefined : FIRST_READ_TURNS);
+    const reply = await listMessages({ latestTurns: TURNS_A_READING });
     isOutdated ||= !reply.ok;
     if (!reply.ok) {
       error.value = isAwaited && unavailableYet.has(reply.error.code) ? undefined : reply.error;
@@ -77,10 +80,34 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
     }
     isAwaited = false;
     error.value = undefined;
-    stored.value = reply.data;
-    if (!isWhole) shownTurns.value = TURNS_A_STEP;
+    adopt(reply.data);
     forgetTold();
-    loaded(reply.data);
+    loaded(stored.value!);
+    return true;
+  });
+
+  /** What a reader has gone back to stays under his eyes when the agent ends a turn. */
+  function adopt(history: SessionHistory): void {
+    const { turns = [], hasEarlierTurns } = stored.value ?? {};
+    const shown = turns.slice(-shownTurns.value);
+    const known = turns.findIndex(({ turnId }) => turnId === history.turns[0]?.turnId);
+    const hasGoneBack = shownTurns.value > TURNS_A_STEP && known >= 0;
+    const whole = hasGoneBack && history.hasEarlierTurns ? [...turns.slice(0, known), ...history.turns] : history.turns;
+    const first = hasGoneBack ? whole.findIndex(({ turnId }) => turnId === shown[0]!.turnId) : -1;
+    stored.value = { ...history, turns: whole, ...(whole !== history.turns && { hasEarlierTurns }) };
+    shownTurns.value = first >= 0 ? whole.length - first : TURNS_A_STEP;
+  }
+
+  const earlierReader = createReader(async () => {
+    const beforeTurnId = stored.value?.hasEarlierTurns ? stored.value.turns[0]?.turnId : undefined;
+    if (beforeTurnId === undefined) return true;
+    const reply = await listMessages({ latestTurns: TURNS_A_READING, beforeTurnId });
+    const history = stored.value;
+    // It may have been read anew meanwhile.
+    if (!reply.ok || history?.turns[0]?.turnId !== beforeTurnId) return false;
+    const { turns, hasEarlierTurns } = reply.data;
+    stored.value = { ...history, turns: [...turns, ...history.turns], hasEarlierTurns };
+    extended(turns);
     return true;
   });
 
@@ -160,11 +187,9 @@ export function createHistory({ session, listMessages, loaded }: HistoryPorts) {
 
   function showEarlier(): void {
     const count = stored.value?.turns.length ?? 0;
-    shownTurns.value = Math.min(shownTurns.value + TURNS_A_STEP, count);
+    shownTurns.value = Math.min(shownTurns.value, count) + TURNS_A_STEP;
     // One step ahead of the reader.
-    if (count !== FIRST_READ_TURNS || shownTurns.value + TURNS_A_STEP < count) return;
-    wantsBeginning = true;
-    void reader.fresh();
+    if (shownTurns.value + TURNS_A_STEP >= count) void earlierReader.join();
   }
 
   // ---- The timeline ----

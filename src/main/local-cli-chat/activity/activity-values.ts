@@ -31,6 +31,13 @@ export const SHORT = 128;
 export const nativeTimestamp = (raw: JsonObject): string | undefined =>
   timeIn(raw.timestamp ?? raw.created_at ?? raw.updated_at ?? objectIn(raw.patch).end_time);
 
+export const backgroundTaskIdIn = (native: JsonObject): string | undefined =>
+  normalizeActivityText(native.backgroundTaskId ?? native.background_task_id, NATIVE_ID);
+
+/** Of the input of a tool: the agent does not wait for its end. */
+export const runsInBackground = (input: JsonObject): boolean =>
+  [input.run_in_background, input.isAsync, input.is_async].includes(true) || backgroundTaskIdIn(input) !== undefined;
+
 /** From one time to a later one, if both are known. */
 export function millisecondsBetween(from: string | undefined, to: string | undefined): number | undefined {
   return from && to ? Math.max(Date.parse(to) - Date.parse(from), 0) : undefined;

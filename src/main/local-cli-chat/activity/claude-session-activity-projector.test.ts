@@ -1,7 +1,11 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import type { JsonObject } from '../../kit/json.ts';
+import { withSnakeCaseKeys } from '../history/claude-transcript.ts';
+import { findActivityEvidence } from './activity-evidence.ts';
 import { publicActivityId } from './activity-values.ts';
 import { ClaudeSessionActivityProjector } from './claude-session-activity-projector.ts';
 
@@ -195,3 +199,20 @@ test('what runs comes first', () => {
   expect(summary().subagents.map(({ title }) => title)).toEqual(['Running', 'Ended']);
   expect(summary().backgroundTasks.map(({ title }) => title)).toEqual(['New', 'Old']);
 });
+
+test.each(['tools', 'scheduled', 'compacted-twice'])(
+  'a stored session (%s) has evidence of all its activities',
+  async (name) => {
+    const stored = await readFile(join(import.meta.dirname, `../history/fixtures/claude-${name}.jsonl`), 'utf8');
+    const lines = stored
+      .trimEnd()
+      .split('\n')
+      .map((line) => withSnakeCaseKeys(JSON.parse(line) as JsonObject));
+    const told = [lines, findActivityEvidence(lines)].map((messages) => {
+      const { read, summary } = session(false);
+      read(...messages);
+      return summary();
+    });
+    expect(told[1]).toEqual(told[0]);
+  },
+);

@@ -15,12 +15,14 @@ import {
   type ToolCall,
 } from './activity-records.ts';
 import {
+  backgroundTaskIdIn,
   DESCRIPTION,
   NATIVE_ID,
   nativeTimestamp,
   normalizeActivityText,
   parseTaskNotification,
   publicActivityId,
+  runsInBackground,
   SHORT,
   TITLE,
 } from './activity-values.ts';
@@ -136,8 +138,7 @@ export class ClaudeSessionActivityProjector {
       const name = this.#options.resolveMcpToolDisplayName?.(toolName) ?? server;
       return this.#mcpServers.begin(toolUseId, server, name, at);
     }
-    const runsInBackground = [input.run_in_background, input.isAsync, input.is_async].includes(true);
-    if (runsInBackground || backgroundTaskIdIn(input)) this.#beginBackgroundTask(call, isLive);
+    if (runsInBackground(input)) this.#beginBackgroundTask(call, isLive);
   }
 
   #beginSubagent({ toolUseId, input, at }: ToolCall, raw: JsonObject, isLive: boolean): void {
@@ -413,6 +414,3 @@ export class ClaudeSessionActivityProjector {
 
 const agentIdIn = (native: JsonObject): string | undefined =>
   normalizeActivityText(native.agent_id ?? native.agentId, NATIVE_ID);
-
-const backgroundTaskIdIn = (native: JsonObject): string | undefined =>
-  normalizeActivityText(native.backgroundTaskId ?? native.background_task_id, NATIVE_ID);

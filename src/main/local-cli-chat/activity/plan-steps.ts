@@ -7,7 +7,7 @@ interface OrderedStep extends PlanStep {
   ordinal: number;
 }
 
-const planTools: ReadonlySet<string> = new Set(['TaskCreate', 'TaskUpdate', 'TaskGet', 'TaskList']);
+export const planTools: ReadonlySet<unknown> = new Set(['TaskCreate', 'TaskUpdate', 'TaskGet', 'TaskList']);
 
 /** The list of tasks that the agent keeps. */
 export class PlanSteps {

@@ -19,7 +19,7 @@ import {
 
 type RunStatus = Exclude<ActivityRecord['lastRunStatus'], 'running' | undefined>;
 
-const scheduleTools: ReadonlySet<string> = new Set(['CronCreate', 'CronDelete', 'CronList']);
+export const scheduleTools: ReadonlySet<unknown> = new Set(['CronCreate', 'CronDelete', 'CronList']);
 
 export class ScheduledTasks {
   readonly #nativeSessionId: string;

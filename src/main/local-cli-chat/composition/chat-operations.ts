@@ -51,7 +51,7 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
     (input: Input, { accountId }: OperationRequest) =>
       isTemporary(accountId, input.session) ? invalidRequestResult() : change(input, accountId);
 
-  const listMessages = (input: { session: SessionRef; itemsView: 'summary' | 'full' }, request: OperationRequest) =>
+  const listMessages = (input: Parameters<History['history']['listMessages']>[0], request: OperationRequest) =>
     temporarySessions.listMessages(request.accountId, input.session, () =>
       history.history.listMessages(input, ownerOf(request), request.accountId),
     );
@@ -85,12 +85,7 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
       if (!definitions.ok) return definitions;
       return history.index.listProjectSessions({ ...page, projectId }, definitions.data, accountId);
     },
-    async listMessages({ latestTurns, ...input }, request) {
-      const found = await listMessages(input, request);
-      return found.ok && latestTurns
-        ? succeeded({ ...found.data, turns: found.data.turns.slice(-latestTurns) })
-        : found;
-    },
+    listMessages,
     async listProductResources({ session }, request) {
       const found = await listMessages({ session, itemsView: 'full' }, request);
       return found.ok ? succeeded(await deriveProductResources(found.data)) : found;

@@ -8,6 +8,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
 import { createDefaultHistoryOperations } from './default-operations.ts';
+import type { ConversationPart } from './conversation-part.ts';
 import { NativeSessionMutations } from './native-session-mutations.ts';
 
 const sessionWith = (digit: string) => {
@@ -68,8 +69,8 @@ afterAll(async () => {
   await rm(home, { recursive: true });
 });
 
-const read = async (session: SessionRef) => {
-  const result = await history.operations.listMessages({ session, itemsView: 'full' }, 1);
+const read = async (session: SessionRef, part?: ConversationPart) => {
+  const result = await history.operations.listMessages({ session, itemsView: 'full', ...part }, 1);
   expect(sessionHistoryResultCodec.safeParse(result)).toMatchObject({ success: true });
   if (!result.ok) throw new Error(result.error.code);
   return result.data;
@@ -142,6 +143,18 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
       'completed human | say: after | after',
     ]);
   });
+});
+
+test.each([tools, compacted, resumed, scheduled])('told in parts, session %# is the same', async (session) => {
+  const whole = await read(session);
+  let latest = await read(session, { latestTurns: 1 });
+  expect(latest).toMatchObject({ activitySummary: whole.activitySummary, contextUsage: whole.contextUsage });
+  const { turns } = latest;
+  while (latest.hasEarlierTurns) {
+    latest = await read(session, { latestTurns: 1, beforeTurnId: turns[0]!.turnId });
+    turns.unshift(...latest.turns);
+  }
+  expect(turns).toEqual(whole.turns);
 });
 
 test('a damaged line hides nothing but itself, wherever it stands, and is named', async () => {

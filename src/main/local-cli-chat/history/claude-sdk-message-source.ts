@@ -1,19 +1,19 @@
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { isText, type JsonObject, objectIn } from '../../kit/json.ts';
+import type { SessionSummary } from './claude-session-store.ts';
 import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
+import type { ConversationPart } from './conversation-part.ts';
 
 export interface ClaudeHistoryMessages {
-  /** The conversation, as the user saw it. */
+  /** The conversation, as the user saw it, or the part of it that was asked for. */
   presentationMessages: JsonObject[];
-  /** The same, with every notice of a finished task. */
+  /** Of what stands before that part the messages that tell of activities. */
+  earlierActivityMessages: JsonObject[];
+  /** Those of the whole conversation, with every notice of a finished task. */
   activityMessages: JsonObject[];
-  contextUsage: ContextUsage;
-}
-
-/** The messages by their places in the list of records. */
-interface SessionSummary {
-  presentation: number[];
-  activity: number[];
+  hasEarlierTurns: boolean;
+  /** The session that it was copied from. */
+  forkedFrom?: string;
   contextUsage: ContextUsage;
 }
 
@@ -33,11 +33,16 @@ export class ClaudeSdkMessageSource {
     return (await this.getSessionHistoryMessages(sessionId)).presentationMessages;
   }
 
-  async getSessionHistoryMessages(sessionId: string): Promise<ClaudeHistoryMessages> {
-    const [summary, ...records] = await this.#store.call('readSession', sessionId);
-    const { presentation, activity, contextUsage } = summary as SessionSummary;
+  async getSessionHistoryMessages(sessionId: string, part?: ConversationPart): Promise<ClaudeHistoryMessages> {
+    const [summary, ...records] = await this.#store.call('readSession', sessionId, part);
+    const { presentation, earlierActivity, activity, ...known } = summary as SessionSummary;
     const messagesAt = (places: number[]): JsonObject[] => places.map((place) => objectIn(records[place]));
-    return { presentationMessages: messagesAt(presentation), activityMessages: messagesAt(activity), contextUsage };
+    return {
+      presentationMessages: messagesAt(presentation),
+      earlierActivityMessages: messagesAt(earlierActivity),
+      activityMessages: messagesAt(activity),
+      ...known,
+    };
   }
 
   getSubagentMessages(sessionId: string, agentId: string, dir?: string): Promise<unknown[]> {

@@ -10,8 +10,10 @@ import {
   type SDKSessionInfo,
   type SessionStoreEntry,
 } from '@anthropic-ai/claude-agent-sdk';
+import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
+import { findActivityEvidence } from '../activity/activity-evidence.ts';
 import { removeClaudeSessionLeftovers } from '../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
@@ -22,10 +24,22 @@ import {
   rebuildClaudeTranscript,
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
-import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin } from './claude-transcript.ts';
+import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin, wordsIn } from './claude-transcript.ts';
 import { readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
 import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
+import { type ConversationPart, placeOfPart } from './conversation-part.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
+
+/** What is known of a session, and its messages by their places in the list of records. */
+export interface SessionSummary {
+  presentation: number[];
+  /** What stands before a part and tells of activities. */
+  earlierActivity: number[];
+  activity: number[];
+  hasEarlierTurns: boolean;
+  forkedFrom?: string;
+  contextUsage: ContextUsage;
+}
 
 /** Every operation answers a list, which travels in pieces. */
 export const claudeSessionStore = {
@@ -36,16 +50,26 @@ export const claudeSessionStore = {
   },
 
   /** First what is known of the whole, then the records that the conversation and the view of tasks consist of. */
-  async readSession(sessionId: string): Promise<unknown[]> {
-    const { presentationMessages, transcript } = await materializeSessionMessages(sessionId);
-    const activityMessages = buildActivityMessages(presentationMessages, transcript);
+  async readSession(sessionId: string, part?: ConversationPart): Promise<unknown[]> {
+    const { presentationMessages: whole, transcript } = await materializeSessionMessages(sessionId);
+    const { start, end } = part ? placeOfPart(whole, part) : { start: 0, end: whole.length };
+    const before = new Set(whole.slice(0, start));
+    const presentationMessages = whole.slice(start, end);
+    const activityMessages = findActivityEvidence(buildActivityMessages(whole, transcript));
+    const earlierActivityMessages = activityMessages.filter((message) => before.has(message));
     const records = [...new Set([...presentationMessages, ...activityMessages])];
     records.forEach(dropFileCopies);
     const places = new Map(records.map((record, index) => [record, index]));
-    const placesOf = (messages: unknown[]) => messages.map((message) => places.get(message));
-    const contextUsage = contextUsageFromHistory(presentationMessages);
-    const [presentation, activity] = [presentationMessages, activityMessages].map(placesOf);
-    return [{ presentation, activity, contextUsage }, ...records];
+    const placesOf = (messages: unknown[]): number[] => messages.map((message) => places.get(message)!);
+    const summary: SessionSummary = {
+      presentation: placesOf(presentationMessages),
+      earlierActivity: placesOf(earlierActivityMessages),
+      activity: placesOf(activityMessages),
+      hasEarlierTurns: start > 0,
+      forkedFrom: whole.map((message) => wordsIn(objectIn(objectIn(message).forkedFrom).sessionId)).find(Boolean),
+      contextUsage: contextUsageFromHistory(whole),
+    };
+    return [summary, ...records];
   },
 
   readSubagent: (sessionId: string, agentId: string, dir?: string) => getSubagentMessages(sessionId, agentId, { dir }),

@@ -16,6 +16,7 @@ import { wordsIn } from './claude-transcript.ts';
 import { readCutOffAnswers } from './codex-cut-off-answers.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
+import type { ConversationPart } from './conversation-part.ts';
 import { createPace } from './pacing.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 
@@ -26,15 +27,20 @@ export async function readCodexHistoryTurns(
   entry: SessionIndexEntry,
   itemsView: UnifiedTurn['itemsView'],
   resolvers: Resolvers,
-): Promise<UnifiedTurn[]> {
+  part?: ConversationPart,
+): Promise<{ turns: UnifiedTurn[]; hasEarlierTurns?: true }> {
   const { nativeSessionId } = entry.session;
   const { thread } = await threads.readThread(nativeSessionId);
   if (!isObject(thread)) throw new Error('Invalid Codex thread/read response');
   if (thread.id !== nativeSessionId) throw new Error('Codex thread/read returned another thread');
-  const turns = listIn(thread.turns).flatMap((turn, position) => {
+  const all = listIn(thread.turns).flatMap((turn, position) => {
     return isObject(turn) ? { turn, turnId: wordsIn(turn.id) ?? `${nativeSessionId}:turn:${position + 1}` } : [];
   });
-  const evidence = await readRollout(entry, turns);
+  const { beforeTurnId, latestTurns = all.length } = part ?? {};
+  const end = beforeTurnId === undefined ? all.length : all.findIndex(({ turnId }) => turnId === beforeTurnId);
+  const start = Math.max(end - latestTurns, 0);
+  const turns = all.slice(start, Math.max(end, 0));
+  const evidence = await readRollout(entry, turns, all);
   const pace = createPace();
   const shown: UnifiedTurn[] = [];
   for (const { turn, turnId } of turns) {
@@ -47,7 +53,7 @@ export async function readCodexHistoryTurns(
     }
     shown.push(toTurn(turn, turnId, itemsView, items, evidence.usages.get(turnId)));
   }
-  return shown;
+  return { turns: shown, ...(start > 0 && { hasEarlierTurns: true }) };
 }
 
 interface NamedTurn {
@@ -56,18 +62,22 @@ interface NamedTurn {
 }
 
 /** What only the log of the thread knows. Without it the conversation is still there. */
-async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[]) {
+async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[], all: readonly NamedTurn[]) {
   const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
   const items = turns.flatMap(({ turn }) => listIn(turn.items).map(objectIn));
   const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));
-  const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
+  const hasNoUsage = ({ turn }: NamedTurn): boolean => !codexTurnUsage(turn);
   const hasCutOff = turns.some(({ turn }) => statusOf(turn) === 'interrupted');
   const [toolOutputs, usages, cutOffAnswers] = await Promise.all([
     rolloutPath && callIds.size > 0
       ? readCodexRolloutToolOutputs(rolloutPath, callIds).catch(() => new Map<string, unknown>())
       : new Map<string, unknown>(),
-    rolloutPath && withoutUsage.length > 0
-      ? readRolloutTurnUsage(rolloutPath, withoutUsage).catch(() => new Map<string, TokenUsage>())
+    // The log does not always name its turns, so they are counted from the first.
+    rolloutPath && turns.some(hasNoUsage)
+      ? readRolloutTurnUsage(
+          rolloutPath,
+          all.filter(hasNoUsage).map(({ turnId }) => turnId),
+        ).catch(() => new Map<string, TokenUsage>())
       : new Map<string, TokenUsage>(),
     rolloutPath && hasCutOff
       ? readCutOffAnswers(rolloutPath).catch(() => new Map<string, string>())

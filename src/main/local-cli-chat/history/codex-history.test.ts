@@ -8,6 +8,7 @@ import type { JsonObject } from '../../kit/json.ts';
 import { CodexSessionIndexReader } from './codex-index.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import { readCodexHistoryTurns } from './codex-history-turns.ts';
+import type { ConversationPart } from './conversation-part.ts';
 import { readCodexStateDatabase } from './codex-state-database.ts';
 import { CodexThreadReader } from './codex-thread-reader.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
@@ -149,8 +150,9 @@ describe('a stored thread', () => {
   test('reads back with its usage, which only its log tells', async () => {
     const response = await threadOf();
     const rolloutPath = join(codexHome, 'rollout.jsonl');
-    const read = () =>
-      readCodexHistoryTurns({ readThread: async () => response }, entryOf(response.thread.id, rolloutPath), 'full', {});
+    const entry = entryOf(response.thread.id, rolloutPath);
+    const read = async (part?: ConversationPart) =>
+      (await readCodexHistoryTurns({ readThread: async () => response }, entry, 'full', {}, part)).turns;
     expect((await read()).map(({ usage }) => usage)).toEqual(Array(5).fill(undefined));
     await copyFile(fixture('codex-rollout.jsonl'), rolloutPath);
     const turns = await read();
@@ -167,6 +169,9 @@ describe('a stored thread', () => {
       startedAt: '2026-12-26T09:38:15.000Z',
     });
     expect(turns[3]!.error).toMatchObject({ code: 'upstream_invalid_request' });
+    expect(await read({ latestTurns: 2 })).toEqual(turns.slice(3));
+    expect(await read({ latestTurns: 2, beforeTurnId: turns[3]!.turnId })).toEqual(turns.slice(1, 3));
+    expect(await read({ latestTurns: 2, beforeTurnId: 'unknown' })).toEqual([]);
   });
 
   test('keeps what was done before it was interrupted', async () => {
@@ -186,7 +191,9 @@ describe('a stored thread', () => {
       ],
     };
     const threads = { readThread: async () => ({ thread: { id: 's', turns: [turn] } }) };
-    const [read] = await readCodexHistoryTurns(threads, entryOf('s', '/nowhere'), 'full', {});
+    const {
+      turns: [read],
+    } = await readCodexHistoryTurns(threads, entryOf('s', '/nowhere'), 'full', {});
     expect(read).toMatchObject({ turnId: 's:turn:1', status: 'interrupted' });
     expect(read).not.toHaveProperty('durationMs');
     expect(read!.items).toMatchObject([
@@ -212,7 +219,9 @@ describe('a stored thread', () => {
         preview: 'image',
         availability: 'available',
       }) as const;
-    const [turn] = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', { resolveInlineMedia });
+    const {
+      turns: [turn],
+    } = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', { resolveInlineMedia });
     expect(turn!.items).toMatchObject([{ outputSummary: content[0]!.text, resources: [{ resourceId: '3 bytes' }] }]);
   });
 
@@ -229,7 +238,7 @@ describe('a stored thread', () => {
     const turns = ['a', 'b'].map((id) => ({ id, status: 'interrupted', items: [] }));
     const threads = { readThread: async () => ({ thread: { id: 's', turns } }) };
     const read = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', {});
-    expect(read.map(({ items }) => items)).toMatchObject([[{ parts: [{ text: 'Half an' }] }], []]);
+    expect(read.turns.map(({ items }) => items)).toMatchObject([[{ parts: [{ text: 'Half an' }] }], []]);
   });
 });
 

@@ -32,7 +32,9 @@ function setUp(messages: JsonObject[] = []) {
       getSessionMessages: async () => messages,
       getSessionHistoryMessages: async () => ({
         presentationMessages: messages,
+        earlierActivityMessages: [],
         activityMessages: messages,
+        hasEarlierTurns: false,
         contextUsage: emptyContextUsage(),
       }),
       getSubagentMessages: async () => [],

@@ -4,17 +4,17 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
-import { isObject, objectIn } from '../../kit/json.ts';
+import { isObject } from '../../kit/json.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import type { ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
 import type { MessageOwner } from '../contract/ports.ts';
 import { buildClaudeHistoryTurns, type ClaudeHistoryOptions } from './claude-history-turns.ts';
 import type { LoadSkillDisplayName } from './claude-index.ts';
 import type { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
-import { wordsIn } from './claude-transcript.ts';
 import { collectManagedSkillNames, type SkillNames } from './claude-user-prompts.ts';
 import { readCodexHistoryTurns } from './codex-history-turns.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
+import type { ConversationPart } from './conversation-part.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 import { createPace } from './pacing.ts';
 import { publishableTurns } from './publishable-turn.ts';
@@ -45,9 +45,11 @@ interface HistoryRequest {
   itemsView: 'summary' | 'full';
 }
 
+type ListRequest = HistoryRequest & Partial<ConversationPart>;
+
 type Resolvers = Pick<ItemResolvers, 'resolveResource' | 'resolveInlineMedia' | 'resolveMcpToolDisplayName'>;
 type TurnsView = Pick<SessionHistory, 'turns'> &
-  Partial<Pick<SessionHistory, 'contextUsage' | 'activitySummary' | 'forkedFrom'>>;
+  Partial<Pick<SessionHistory, 'hasEarlierTurns' | 'contextUsage' | 'activitySummary' | 'forkedFrom'>>;
 
 /** Reads stored sessions back as they were shown. */
 export class HistoryReader {
@@ -58,7 +60,7 @@ export class HistoryReader {
   }
 
   async listMessages(
-    { session, itemsView }: HistoryRequest,
+    { session, itemsView, latestTurns, beforeTurnId }: ListRequest,
     owner?: MessageOwner,
     accountId?: string,
   ): Promise<ResultEnvelope<SessionHistory>> {
@@ -79,7 +81,8 @@ export class HistoryReader {
       return errorResult('native_session_missing', undefined, 'protocol', true);
     }
     try {
-      const view = await this.#readTurns(entry, itemsView, this.#resolversFor(session, owner));
+      const part = latestTurns === undefined ? undefined : { latestTurns, beforeTurnId };
+      const view = await this.#readTurns(entry, itemsView, this.#resolversFor(session, owner), part);
       const turns = await publishableTurns(withCreditsAtFailure(view.turns, entry.creditExhaustions));
       report({ turnCount: turns.length });
       return succeeded({ ...persistentHistory(entry), ...view, turns });
@@ -125,6 +128,7 @@ export class HistoryReader {
     entry: SessionIndexEntry,
     itemsView: UnifiedTurn['itemsView'],
     resolvers: Resolvers,
+    part: ConversationPart | undefined,
   ): Promise<TurnsView> {
     const { onTiming, codexThreads } = this.#options;
     const { vendorType, nativeSessionId } = entry.session;
@@ -142,8 +146,8 @@ export class HistoryReader {
       });
     try {
       const view = isClaude
-        ? await this.#readClaude(entry, itemsView, resolvers)
-        : { turns: await readCodexHistoryTurns(codexThreads, entry, itemsView, resolvers) };
+        ? await this.#readClaude(entry, itemsView, resolvers, part)
+        : await readCodexHistoryTurns(codexThreads, entry, itemsView, resolvers, part);
       report({ turnCount: view.turns.length });
       return view;
     } catch (failure) {
@@ -156,28 +160,25 @@ export class HistoryReader {
     entry: SessionIndexEntry,
     itemsView: UnifiedTurn['itemsView'],
     resolvers: Resolvers,
+    part: ConversationPart | undefined,
   ): Promise<TurnsView> {
     const { nativeSessionId } = entry.session;
-    const { presentationMessages, activityMessages, contextUsage } =
-      await this.#options.claudeMessages.getSessionHistoryMessages(nativeSessionId);
-    const skillNames = await this.#skillNamesIn(presentationMessages);
-    const options: ClaudeHistoryOptions = {
-      ...resolvers,
-      skillNames,
-      activityProjector: this.#newProjector(nativeSessionId, skillNames),
-    };
+    const { presentationMessages, earlierActivityMessages, activityMessages, ...known } =
+      await this.#options.claudeMessages.getSessionHistoryMessages(nativeSessionId, part);
+    const skillNames = await this.#skillNamesIn([...activityMessages, ...presentationMessages]);
+    const activityProjector = this.#newProjector(nativeSessionId, skillNames);
+    for (const message of earlierActivityMessages) activityProjector.replay(classifyClaudeEvent(message), message);
+    const options: ClaudeHistoryOptions = { ...resolvers, skillNames, activityProjector };
     const { turns } = await buildClaudeHistoryTurns(entry, itemsView, presentationMessages, options);
     const activity = await this.#projectActivity(nativeSessionId, activityMessages, skillNames);
-    const activitySummary = activity.getSummary();
-    const forkedId = presentationMessages
-      .map((message) => wordsIn(objectIn(objectIn(message).forkedFrom).sessionId))
-      .find(Boolean);
-    const isFork = forkedId !== undefined && forkedId !== nativeSessionId;
+    const { forkedFrom, hasEarlierTurns, contextUsage } = known;
+    const isFork = forkedFrom !== undefined && forkedFrom !== nativeSessionId;
     return {
       turns,
       contextUsage,
-      activitySummary,
-      ...(isFork && { forkedFrom: { vendorType: 'claude_code', nativeSessionId: forkedId } }),
+      activitySummary: activity.getSummary(),
+      ...(hasEarlierTurns && { hasEarlierTurns }),
+      ...(isFork && { forkedFrom: { vendorType: 'claude_code', nativeSessionId: forkedFrom } }),
     };
   }
 

@@ -276,11 +276,17 @@ export class FakeHost {
     getSessionCapabilitySection: () => errorResult('unsupported_capability'),
     getSessionGitSummary: () =>
       succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: this.#now() }),
-    listMessages: ({ session, latestTurns = Infinity }) => {
+    listMessages: ({ session, latestTurns = Infinity, beforeTurnId }) => {
       const known = this.#find(session);
       if (!known) return errorResult('native_session_missing');
       const history = historyOf(known);
-      return succeeded({ ...history, turns: history.turns.slice(-latestTurns) });
+      const end = history.turns.findIndex(({ turnId }) => turnId === beforeTurnId);
+      const turns = end >= 0 ? history.turns.slice(0, end) : history.turns;
+      return succeeded({
+        ...history,
+        turns: turns.slice(-latestTurns),
+        ...(turns.length > latestTurns && { hasEarlierTurns: true }),
+      });
     },
     setActiveSession: ({ session }, order) => {
       if (order > this.#selection.order) this.#selection = { order, ...(session && { session }) };
