@@ -41,7 +41,8 @@ export function createSessionHooks(options: SessionHooksOptions) {
       // A new session is the account's when the agent has taken its first message.
       if (operation === 'start') return reportDiagnosticCode('session_resolved');
       await ownership.upsert(accountId, owned);
-      publishIndex(await index.reload());
+      // The list is for the eye: no message waits until the stores of both agents have been read.
+      index.reload().then(publishIndex, () => {});
     },
 
     async onDraftAcceptedSelection(accepted: AcceptedDraftSelection): Promise<void> {
