@@ -12,7 +12,7 @@ const client = new Client({ name: 'test', version: '1.0.0' });
 
 beforeAll(async () => {
   writeFileSync(report, '');
-  const main = fileURLToPath(new URL('main.ts', import.meta.url));
+  const main = fileURLToPath(new URL('main.mjs', import.meta.url));
   await client.connect(new StdioClientTransport({ command: process.execPath, args: [main] }));
 });
 

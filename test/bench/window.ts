@@ -40,8 +40,8 @@ export async function benchWindow(report: Report): Promise<void> {
     await benchFirstText(report, desk, agents);
     await benchStreaming(report, desk);
     await benchTyping(report, desk);
-    // Four are alive by now.
-    await desk.page.evaluate(inPage.startSessions, Array<string>(6).fill('say: Ready.'));
+    // Five are alive by now.
+    await desk.page.evaluate(inPage.startSessions, Array<string>(5).fill('say: Ready.'));
     reportMemory(report, desk, 'with ten sessions', agents);
     await benchChoices(report, desk);
   } catch (error) {
@@ -98,8 +98,9 @@ async function benchLongConversation(report: Report, { page, workbench }: Desk):
 
 async function benchFirstText(report: Report, desk: Desk, [claude, codex]: readonly AgentAlone[]): Promise<void> {
   const { page, workbench } = desk;
-  const measure = async (word: string, what: string, { name, firstTextMs }: AgentAlone): Promise<void> => {
-    await workbench.composer.fill(`say: ${word}`);
+  const measure = async (word: string, what: string, { name, firstTextMs }: AgentAlone, keyMs = 0): Promise<void> => {
+    if (keyMs > 0) await workbench.composer.pressSequentially(`say: ${word}`, { delay: keyMs });
+    else await workbench.composer.fill(`say: ${word}`);
     await page.waitForSelector('[data-skin-id="localCliDraftComposer-send"]:enabled');
     const timing = await page.evaluateHandle(inPage.timeFirstText, word);
     await workbench.composer.press('Enter');
@@ -114,7 +115,9 @@ async function benchFirstText(report: Report, desk: Desk, [claude, codex]: reado
   await measure('Resumed', 'in a stored Codex session', codex!);
   await measure('Again', 'of its next message', codex!);
   await workbench.part('localCliWorkspaceSidebar-newChat').click();
-  await measure('First', 'of a new chat', claude!);
+  await measure('Written slowly', 'of a new chat that was written for three seconds', claude!, 160);
+  await workbench.part('localCliWorkspaceSidebar-newChat').click();
+  await measure('First', 'of a new chat that was pasted', claude!);
   await measure('Next', 'of its next message', claude!);
 }
 

@@ -23,6 +23,8 @@ const waitForWord = (word: string): Promise<void> =>
     .getByText(new RegExp(`\\b${word}\\b`))
     .waitFor(PATIENT);
 
+const agents = (): string[] => desk.processes.filter((command) => command.includes('--input-format stream-json'));
+
 const outlastToken = (): Promise<void> => new Promise((resolve) => setTimeout(resolve, (TOKEN_SECONDS + 5) * 1000));
 
 test('a token that runs out while the service is away ends no work, and new messages go on', async () => {
@@ -70,6 +72,31 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
     return !desk.processes.join('\n').includes('--no-session-persistence');
   };
   await expect.poll(isLeft, PATIENT).toBe(true);
+});
+
+test('the agent of a new chat starts while its message is written, and leaves nothing when that does not come', async () => {
+  const { workbench, home } = desk;
+  const idOfNext = async (): Promise<string> => {
+    const before = new Set(agents());
+    await workbench.startNewChat();
+    await workbench.composer.fill('');
+    await workbench.composer.pressSequentially('say: I was ready.');
+    const isNew = (command: string): boolean => !before.has(command) && command.includes('--session-id');
+    await expect.poll(() => agents().some(isNew), PATIENT).toBe(true);
+    return /--session-id (\S+)/.exec(agents().find(isNew)!)![1]!;
+  };
+  const filesOf = (id: string) => readdirSync(home, { recursive: true }).filter((file) => String(file).includes(id));
+
+  const left = await idOfNext();
+  await workbench.part('localCliWorkspaceSidebar-incognito').click();
+  await expect.poll(() => agents().join('\n'), PATIENT).not.toContain(left);
+  expect(filesOf(left)).toEqual([]);
+  await workbench.part('localCliChatView-incognitoClose').click();
+
+  const ready = await idOfNext();
+  await workbench.composer.press('Enter');
+  await workbench.waitForAnswer('I was ready.');
+  expect(filesOf(ready)).not.toEqual([]);
 });
 
 test('a quit in the middle of an answer keeps its words, and what waits behind it with its file', async () => {
@@ -165,7 +192,6 @@ test('sessions of a deleted provider wait, with their messages, until the user h
 });
 
 test('a sign-in that the service has ended takes its agents along', async () => {
-  const agents = (): string[] => desk.processes.filter((command) => command.includes('--input-format stream-json'));
   await desk.workbench.send('slow: 400');
   await waitForWord('word5');
   expect(agents()).not.toEqual([]);

@@ -77,6 +77,7 @@ export const localCliChatChannels = {
   revealLocalResource: leased(requests.localResourceInputCodec, results.openLocalResourceResultCodec),
 
   setActiveSession: change(requests.setActiveSessionInputCodec),
+  prepareNewChat: change(requests.prepareNewChatInputCodec),
   submitMessage: leased(requests.submitMessageInputCodec, results.submitMessageResultCodec),
   changeExecutionSelection: change(requests.changeExecutionSelectionInputCodec),
   setNewSessionExecutionSelection: change(requests.setNewSessionExecutionSelectionInputCodec),

@@ -255,6 +255,16 @@ const locale = refined(labelValue(64), (value) => {
 export const setActiveSessionInputCodec = defineCodec(
   record({ operationId, session: optional(session), writing: optional(boolean) }),
 );
+/** The first message of a new chat is being written. */
+export const prepareNewChatInputCodec = defineCodec(
+  record({
+    operationId,
+    contextId: identifier,
+    ...chosenModel,
+    persistenceMode,
+    workingDirectory: optional(identifier),
+  }),
+);
 export const presentationStateInputCodec = defineCodec(
   record({
     locale,

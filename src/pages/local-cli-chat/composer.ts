@@ -122,6 +122,14 @@ export function createComposer({ calls, shown, capabilitiesOf, hasModel }: Compo
       edit((before) => applyEditorText(before, text));
       if (isFirstKey && session.value) void startAgent(session.value);
     },
+    prepareNewChat(selection: SelectionChoice): void {
+      const { contextId, persistenceMode, workingDirectory } = shown.value;
+      const place = workingDirectory.value === undefined ? {} : { workingDirectory: workingDirectory.value };
+      const operationId = crypto.randomUUID();
+      void calls.plain((api) =>
+        api.prepareNewChat({ operationId, contextId, ...selection, persistenceMode, ...place }),
+      );
+    },
     addFiles: (files: readonly File[]) => edit((editor) => withFiles(editor, files, capabilitiesFor(shown.value))),
     removeFile: (localId: string) =>
       edit((editor) => ({

@@ -189,6 +189,8 @@ interface Composer {
   readonly sending: boolean;
 
   updateText(text: string): void;
+  /** The first message of the new chat on screen is being written: it will find its agent running. */
+  prepareNewChat(selection: SelectionChoice): void;
   addFiles(files: readonly File[]): void;
   removeFile(localId: string): void;
   removeResource(resourceId: string): void;

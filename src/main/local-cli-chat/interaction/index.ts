@@ -124,6 +124,7 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
         ...hooks,
         lifecycle: runtime.lifecycle,
         runtimeFactory: runtime.runtimeFactory,
+        stateOfFolder: runtime.stateOfFolder,
         revisionClock,
         outlet,
         diagnostics,

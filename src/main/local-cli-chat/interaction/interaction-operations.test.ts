@@ -18,6 +18,7 @@ import {
 import type { RuntimeCallbacks, RuntimeLaunchRequest } from '../contract/native-runtime.ts';
 import type { DraftPort, RemoteBrowser } from '../contract/ports.ts';
 import { FakeAgent } from './testing/fake-agent.ts';
+import type { NewChat } from './live-sessions.ts';
 import { fakeRecord } from './testing/fake-record.ts';
 import { FakeLease } from './testing/featured-sessions.ts';
 import { liveSessions } from './testing/surroundings.ts';
@@ -57,6 +58,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     listCommands: vi.fn<() => Promise<ComposerCommand[]>>(async () => []),
     registerFiles: vi.fn<InteractionOperationsOptions['inputFiles']['registerInputFiles']>(async () => succeeded([])),
     prepare: vi.fn<() => Promise<ResultEnvelope<undefined>>>(async () => succeeded(undefined)),
+    newChats: [] as (NewChat | 'left')[],
   };
   let drafts!: DraftPort;
   const execution: Partial<LocalSessionExecution> = {
@@ -74,6 +76,8 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     },
     submitMessage: async () => world.submitted,
     prepareSessionRuntime: world.prepare,
+    prepareNewChat: (chat) => void world.newChats.push(chat),
+    leaveNewChat: () => void world.newChats.push('left'),
     commitSessionDeletion: () => {},
     stopAll: () => world.stopped,
   };
@@ -221,6 +225,23 @@ test('a paired browser works on its own drafts only', async () => {
   expect(snapshot().drafts).toEqual([]);
   world.remote = undefined;
   expect(snapshot().drafts).toHaveLength(2);
+});
+
+test('a new chat that is written to gets its agent in the folder of its draft, unless the user has left it', async () => {
+  const { create, operations, world } = setUp();
+  const chat = { contextId: 'chat', supplierId: 'own', modelId: 'a', persistenceMode: 'persistent' } as const;
+  const write = (place = {}) => operations.prepareNewChat({ operationId: 'o', ...chat, ...place });
+  await write();
+  await write({ workingDirectory: '/project' });
+  const draft = await create({ composerContextId: 'chat' });
+  expect(world.newChats).toMatchObject([
+    { workingDirectory: typeof draft === 'object' && draft.workingDirectory },
+    { workingDirectory: '/project', projectRoot: '/project' },
+  ]);
+  const written = write();
+  await operations.setActiveSession({ operationId: 'o', session });
+  await written;
+  expect(world.newChats.slice(2)).toEqual(['left']);
 });
 
 test('a session that is written to gets its agent, and the mode of the account unless it has one of its own', async () => {

@@ -17,6 +17,7 @@ import type {
   SelectionChoice,
   WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { NewChat } from './live-sessions.ts';
 import { DraftOperations, type DraftOperationsOptions } from './draft-operations.ts';
 import type { ExistingSessionContextResolver } from './existing-session-context.ts';
 import { InteractionRegistry } from './interaction-registry.ts';
@@ -43,15 +44,22 @@ export interface ComposerContext {
   projectRoot?: string;
 }
 
+/** Without a folder it gets the one that its draft will get. */
+export type ComposerContextRequest = Omit<ComposerContext, 'workingDirectory' | 'projectRoot'> & {
+  workingDirectory?: string;
+};
+
 export interface ComposerCommandRequest {
   session?: SessionRef;
   draftId?: string;
-  context?: Omit<ComposerContext, 'workingDirectory' | 'projectRoot'> & { workingDirectory?: string };
+  context?: ComposerContextRequest;
   query?: string;
 }
 
 /** A session that keeps a mode of its own until the account's mode changes. */
 export interface LocalSessionExecution extends SessionExecution {
+  prepareNewChat(chat: NewChat, operationId: string): void;
+  leaveNewChat(): void;
   getRuntime(session: SessionRef): (RuntimeRecord & { accountModeAtStart?: PermissionMode }) | undefined;
 }
 
@@ -135,6 +143,7 @@ export class InteractionOperations {
   ): Promise<VoidResult> {
     const latest = this.#activeSessionChoice.renew();
     const { execution } = this;
+    execution.leaveNewChat();
     const context = session && (await this.#options.existingSessions.resolve(session));
     const record = session && execution.getRuntime(session);
     if (session && !context && !record) return errorResult('native_session_missing');
@@ -152,6 +161,18 @@ export class InteractionOperations {
       // The start outlasts this request and its lease. The end of the sign-in stops it all the same.
       void execution.prepareSessionRuntime(session, operationId);
     }
+    return succeeded(undefined);
+  }
+
+  /** While its first message is written the agent starts. Nobody sees that, and another chat on screen ends it. */
+  async prepareNewChat(
+    { operationId, ...context }: Omit<NewChat, 'workingDirectory'> & ComposerContextRequest & { operationId: string },
+    lease?: AuthorizationLease,
+  ): Promise<VoidResult> {
+    const choice = this.#activeSessionChoice.ticket();
+    const chat = await this.#located(context);
+    const isWanted = choice.isCurrent && lease?.assertCurrent() !== false;
+    if (isWanted) this.execution.prepareNewChat(chat, operationId);
     return succeeded(undefined);
   }
 
@@ -283,13 +304,12 @@ export class InteractionOperations {
   }
 
   /** A chat without a folder of its own lists its commands for the one that its draft will get. */
-  async #located({
-    workingDirectory: chosen,
-    ...context
-  }: NonNullable<ComposerCommandRequest['context']>): Promise<ComposerContext> {
+  async #located<Context extends ComposerContextRequest>(
+    context: Context,
+  ): Promise<Context & { workingDirectory: string; projectRoot?: string }> {
+    const { workingDirectory: chosen, contextId } = context;
     if (chosen?.trim()) return { ...context, workingDirectory: chosen, projectRoot: chosen };
-    const workingDirectory = await this.#options.defaultWorkingDirectory.resolve(context.contextId);
-    return { ...context, workingDirectory };
+    return { ...context, workingDirectory: await this.#options.defaultWorkingDirectory.resolve(contextId) };
   }
 
   /** The workbench looks different now, and no event tells of it. */

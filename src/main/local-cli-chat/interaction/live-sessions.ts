@@ -13,6 +13,7 @@ import type {
   VendorCapabilities,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { Caller, MessageOwner } from '../contract/ports.ts';
+import { PreparedChat, type PreparedChatOptions } from './prepared-chat.ts';
 import { publicReason, SessionExecutionError } from './execution-errors.ts';
 import type { ExecutionSelections } from './execution-selection.ts';
 import { hasConfigurationTrouble } from './runtime-configuration.ts';
@@ -36,7 +37,14 @@ export interface ResolvedSession {
   persistenceMode: PersistenceMode;
 }
 
-export interface LiveSessionsOptions extends Omit<RuntimeHost, 'sessions'> {
+/** A new chat whose first message is being written. */
+export interface NewChat extends SelectionChoice {
+  persistenceMode: PersistenceMode;
+  workingDirectory: string;
+  projectRoot?: string;
+}
+
+export interface LiveSessionsOptions extends Omit<RuntimeHost, 'sessions'>, Pick<PreparedChatOptions, 'stateOfFolder'> {
   records: SessionRecords;
   selections: ExecutionSelections;
   managedCliRegistry: {
@@ -60,10 +68,17 @@ export class LiveSessions implements SessionPlace {
   readonly #options: LiveSessionsOptions;
   readonly #host: RuntimeHost;
   readonly #deleting = new Set<string>();
+  readonly #prepared: PreparedChat;
 
   constructor(options: LiveSessionsOptions) {
     this.#options = options;
     this.#host = { ...options, sessions: this };
+    this.#prepared = new PreparedChat({
+      ...options,
+      facts: options.configuration.facts,
+      launchTarget: (vendorType) => this.launchTarget(vendorType),
+      begin: (start) => new SessionRuntimeRecord(start, this.#host),
+    });
   }
 
   async getOrResume(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
@@ -139,6 +154,19 @@ export class LiveSessions implements SessionPlace {
     return { ...choice, vendorType, catalogRevision: await catalog.getCatalogRevision() };
   }
 
+  /** Its first message will find the agent running. */
+  prepareNewChat(chat: NewChat, caller: Caller): Promise<void> {
+    const startOf = async (): Promise<SessionStart> => {
+      const selection = await this.#publishedSelection('claude_code', chat);
+      return startOfNew({ ...chat, permissionMode: await this.#options.resolveDefaultPermissionMode() }, selection);
+    };
+    return this.#prepared.keep(startOf, caller);
+  }
+
+  leaveNewChat(): void {
+    this.#prepared.drop();
+  }
+
   async startDraft(
     draft: DraftSession,
     { caller, owner }: { caller: Caller; owner: MessageOwner },
@@ -151,9 +179,12 @@ export class LiveSessions implements SessionPlace {
     const selection = await this.#publishedSelection(vendorType, draft);
     const accountMode = await this.#options.resolveDefaultPermissionMode();
     caller.check();
-    const record = new SessionRuntimeRecord({ ...draft, selection }, this.#host);
+    const start = startOfNew(draft, selection);
+    const isOfWindow = typeof owner === 'number';
+    const prepared = isOfWindow ? await this.#prepared.take(start) : undefined;
+    const record = prepared ?? new SessionRuntimeRecord(start, this.#host);
     // A paired browser has chosen the mode for this chat alone.
-    if (typeof owner !== 'number') record.accountModeAtStart = accountMode;
+    if (!isOfWindow) record.accountModeAtStart = accountMode;
     try {
       await record.slot.up(caller);
       return record;
@@ -217,3 +248,15 @@ export class LiveSessions implements SessionPlace {
     };
   }
 }
+
+const startOfNew = (
+  { persistenceMode, workingDirectory, projectRoot, permissionMode }: NewChat & Pick<SessionStart, 'permissionMode'>,
+  selection: ExecutionSelection,
+): SessionStart => ({
+  vendorType: selection.vendorType,
+  persistenceMode,
+  workingDirectory,
+  ...(projectRoot !== undefined && { projectRoot }),
+  permissionMode,
+  selection,
+});

@@ -1,4 +1,5 @@
 import { type Clock, delay } from '#app-shared/base/clock.ts';
+import { Scope } from '#app-shared/base/scope.ts';
 import { errorMessage } from '#main/kit/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ExecutionSelection, QueuePausedReason, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
@@ -70,6 +71,8 @@ const configurationPauses: readonly (QueuePausedReason | undefined)[] = [
  * follows between two turns, in `apply`. One that does not run gets everything at its next start.
  */
 export class RuntimeConfiguration {
+  /** Renewed when something has changed that a process learns only at its start. */
+  readonly facts = new Scope();
   readonly #options: RuntimeConfigurationOptions;
   #mcp: McpRuntimeConfiguration | undefined;
   #credentialGeneration = 0;
@@ -86,6 +89,7 @@ export class RuntimeConfiguration {
   // ---- Changes from outside ----
 
   async applyRuntimeConfigurationChange(change: RuntimeConfigurationChange): Promise<void> {
+    this.facts.renew();
     const { target, catalogRevision, replacementModelId, runtimeFieldsChanged } = change;
     // All at once: while one is being stopped, the next may get another model or lose it.
     const changes = this.recordsWith(target).map(async (record) => {
@@ -135,6 +139,7 @@ export class RuntimeConfiguration {
 
   /** They are read anew before the next message. Answers how many sessions this concerns. */
   markOfficialSubscriptionCredentialsStale(): number {
+    this.facts.renew();
     this.#credentialGeneration++;
     const uses = ({ selection }: SessionRuntimeRecord) =>
       isOfficialSupplier(selection.supplierId, selection.vendorType);
@@ -142,6 +147,7 @@ export class RuntimeConfiguration {
   }
 
   handleBridgeInvalidation({ generation }: { generation: number }): void {
+    this.facts.renew();
     for (const record of this.#options.records.getAll()) {
       const link = record.slot.usableLink;
       if (link?.runtime.bridgeGeneration !== generation || link.bridgeLost) continue;

@@ -206,6 +206,12 @@ export class SessionRuntimeRecord
     return this.slot.usableLink?.ask(question) ?? Promise.reject(new ProcessGone());
   }
 
+  /** Starts the first process of a new session, of which nobody hears before the session is used. */
+  async prepare(caller: Caller): Promise<void> {
+    await this.slot.prepare(caller);
+    this.#host.lifecycle.noteActivity(this);
+  }
+
   async inputsApplied(): Promise<void> {
     await this.#link?.heard();
   }

@@ -21,7 +21,7 @@ import type {
 import { computeSessionHash } from '../diagnostics/index.ts';
 import { SessionExecutionError, toErrorResult } from './execution-errors.ts';
 import { ExecutionSelections } from './execution-selection.ts';
-import { LiveSessions, type LiveSessionsOptions } from './live-sessions.ts';
+import { LiveSessions, type LiveSessionsOptions, type NewChat } from './live-sessions.ts';
 import { MessageDispatch, type MessageDispatchOptions } from './message-dispatch.ts';
 import { type PersistenceFailure, persistenceGuard } from './persistence-guard.ts';
 import { RuntimeConfiguration } from './runtime-configuration.ts';
@@ -125,6 +125,15 @@ export class SessionExecutionController implements SessionExecution {
     } catch (failure) {
       return toErrorResult(failure);
     }
+  }
+
+  /** Fails without a word: the first message will tell why. */
+  prepareNewChat(chat: NewChat, operationId: string): void {
+    this.#sessions.prepareNewChat(chat, this.callerOf(undefined, operationId)).catch(() => {});
+  }
+
+  leaveNewChat(): void {
+    this.#sessions.leaveNewChat();
   }
 
   getOrResumeRuntime(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
@@ -283,6 +292,7 @@ export class SessionExecutionController implements SessionExecution {
   async stopAll(): Promise<void> {
     this.#signIn.renew();
     this.selections.forgetAll();
+    this.leaveNewChat();
     await this.#options.lifecycle.stopAll();
   }
 }

@@ -6,6 +6,7 @@ import type { InteractionOperations } from './interaction-operations.ts';
 export const createSessionOperations = (interaction: InteractionOperations) =>
   ({
     setActiveSession: (input, { lease }) => interaction.setActiveSession(input, lease),
+    prepareNewChat: (input, { lease }) => interaction.prepareNewChat(input, lease),
     registerInputFiles: (input, { windowId, lease }) => interaction.registerInputFiles(input, windowId, lease),
     listComposerCommands: (input, { lease }) => interaction.listComposerCommands(input, lease),
 

@@ -80,6 +80,11 @@ export class AgentLink {
     return this.#listening && !this.#ended && !this.stopIntent && !this.#hanging;
   }
 
+  /** It runs, and nobody listens to it yet. */
+  get isWaiting(): boolean {
+    return !this.#listening && !this.#ended && !this.stopIntent;
+  }
+
   listen(listener: AgentListener): void {
     this.#listening = true;
     this.#news.open((tell) => tell(listener));

@@ -38,17 +38,23 @@ export class FolderTrust {
   }
 
   async isTrusted(workingDirectory: string): Promise<boolean> {
+    if (await this.isKnownAsTrusted(workingDirectory)) return true;
+    const folder = await realPathOf(workingDirectory);
+    return this.#questions.run(folder, () => this.#ask(folder));
+  }
+
+  /** Without asking anybody. */
+  async isKnownAsTrusted(workingDirectory: string): Promise<boolean> {
     const { isOwnFolder } = this.#options;
-    const [folder, home] = (await Promise.all(
-      [workingDirectory, this.#options.home].map((path) => realpath(path).catch(() => path)),
-    )) as [string, string];
+    const folder = await realPathOf(workingDirectory);
+    const home = await realPathOf(this.#options.home);
     if (isOwnFolder(workingDirectory) || !(await this.#bringsPrograms(folder, home))) return true;
     const trusted = [...(await this.#remembered()), ...(await trustedByClaude(home))];
     // Whoever has once worked in his home has not thereby trusted all that he will ever put there.
     const { contains, key } = localPathRules;
     const counts = (one: string): boolean =>
       key(one) === key(folder) || (contains(one, folder) && !contains(one, home));
-    return trusted.some(counts) || this.#questions.run(folder, () => this.#ask(folder));
+    return trusted.some(counts);
   }
 
   /**
@@ -91,6 +97,8 @@ export class FolderTrust {
     return isTextList(stored) ? stored : [];
   }
 }
+
+const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => path);
 
 async function trustedByClaude(home: string): Promise<string[]> {
   const { projects } = objectIn(await readJson(join(home, '.claude.json')));

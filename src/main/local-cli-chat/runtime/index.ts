@@ -11,6 +11,7 @@ import { FolderTrust } from './folder-trust.ts';
 import { LocalModelBridgeProcessManager } from './local-model-bridge-process-manager.ts';
 import type { NativeLaunchOptions } from './native-launch.ts';
 import { NativeRuntimeFactory } from './native-runtime-factory.ts';
+import { stateOfStartupFiles } from './startup-files.ts';
 import { bindPowerMonitor, RuntimeLifecycleManager } from './runtime-lifecycle-manager.ts';
 
 export interface RuntimeOptions extends Pick<
@@ -34,6 +35,8 @@ export interface Runtime {
   lifecycle: RuntimeLifecycleManager;
   modelBridge: LocalModelBridgeProcessManager;
   runtimeFactory: NativeRuntimeFactory;
+  /** What an agent finds when it starts in the folder now. Nothing where the user has to be asked first. */
+  stateOfFolder(workingDirectory: string): Promise<string | undefined>;
 }
 
 export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
@@ -68,7 +71,7 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
         key: 'varlune_products',
         transport: 'stdio',
         command: process.execPath,
-        args: [join(programs, 'product-mcp-server/main.ts')],
+        args: [join(programs, 'product-mcp-server/main.mjs')],
       },
     ],
     localModelBridge: modelBridge,
@@ -78,5 +81,7 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
     launchPort: { launch: (request) => remoteCaller.leave(() => launchPort.launch(request)) },
     diagnostics,
   });
-  return { lifecycle, modelBridge, runtimeFactory };
+  const stateOfFolder = async (folder: string): Promise<string | undefined> =>
+    (await folderTrust.isKnownAsTrusted(folder)) ? stateOfStartupFiles(folder, folders.home) : undefined;
+  return { lifecycle, modelBridge, runtimeFactory, stateOfFolder };
 }

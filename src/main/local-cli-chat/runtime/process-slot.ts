@@ -30,14 +30,26 @@ export class ProcessSlot {
     return this.#turns.size > 0;
   }
 
+  /** A process that was started ahead runs, and nobody has taken it up. */
+  get isPrepared(): boolean {
+    return this.#link?.isWaiting === true;
+  }
+
+  /** Starts a process ahead of its use. The next `up` takes it up, if it still runs by then. */
+  prepare(caller?: Caller): Promise<void> {
+    return this.#turns.run(async () => void (this.#link ??= await this.#owner.launch(caller)));
+  }
+
   /** The one way up: first start, resume, wake, restart, start after a crash. */
   up(caller?: Caller): Promise<AgentLink> {
     return this.#turns.run(async () => {
       if (this.usableLink) return this.usableLink;
       caller?.check();
-      await this.#clear('configuration_change');
-      const link = await this.#owner.launch(caller);
-      this.#link = link;
+      if (!this.isPrepared) {
+        await this.#clear('configuration_change');
+        this.#link = await this.#owner.launch(caller);
+      }
+      const link = this.#link!;
       try {
         await this.#owner.adopt(link, caller);
       } catch (failure) {

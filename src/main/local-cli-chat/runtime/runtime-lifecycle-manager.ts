@@ -70,7 +70,7 @@ export class RuntimeLifecycleManager {
     if (!rest) return;
     delete rest.since;
     this.#watch(session, rest);
-    if (rest.since !== undefined) void this.#capacity.request();
+    if (rest.since !== undefined || rest.slot.isPrepared) void this.#capacity.request();
   }
 
   handleSystemSuspend(): void {
@@ -107,8 +107,11 @@ export class RuntimeLifecycleManager {
     for (;;) {
       // Lets whoever reported the activity finish first.
       await Promise.resolve();
-      const resting = Array.from(this.#sessions).filter(([session, rest]) => this.#isResting(session, rest));
-      if (resting.length <= this.#maxIdleHotRuntimes) return;
+      const sessions = Array.from(this.#sessions);
+      const resting = sessions.filter(([session, rest]) => this.#isResting(session, rest));
+      // One that waits for the first message of its chat takes a place as well, but does not sleep.
+      const prepared = sessions.filter(([, { slot }]) => slot.isPrepared);
+      if (resting.length === 0 || resting.length + prepared.length <= this.#maxIdleHotRuntimes) return;
       const [longest] = resting.sort(([, a], [, b]) => (a.since ?? Infinity) - (b.since ?? Infinity));
       await this.#sleep(...longest!);
     }

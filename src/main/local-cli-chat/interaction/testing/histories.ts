@@ -63,6 +63,9 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
   'submit-twice': (world, session) => world.account && world.submit(session, world.submit(session).operationId),
   'submit-draft': (world) => world.account && world.submitDraft('persistent'),
   'submit-temporary': (world) => world.account && world.submitDraft('ephemeral'),
+  'write-draft': (world) => world.account && world.writeDraft('persistent'),
+  'write-temporary': (world) => world.account && world.writeDraft('ephemeral'),
+  'leave-draft': ({ controller }) => controller.leaveNewChat(),
   'sign-out': (world) => world.end(),
   'sign-in': (world) => world.begin(),
   'change-fields': (world) =>

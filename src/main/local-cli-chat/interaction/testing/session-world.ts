@@ -359,6 +359,13 @@ export class World implements Clock {
     return this.#submit(draftId, undefined, { draftId });
   }
 
+  /** The next draft that is sent gets this agent, if nothing comes between. */
+  writeDraft(persistenceMode: PersistenceMode): void {
+    const { supplierId, modelId } = newDraft;
+    const chat = { persistenceMode, supplierId, modelId, workingDirectory: this.account! };
+    this.controller.prepareNewChat(chat, `writing-${this.count()}`);
+  }
+
   #submit(
     operationId: string,
     session: string | undefined,

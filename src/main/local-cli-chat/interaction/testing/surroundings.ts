@@ -84,6 +84,7 @@ export const surroundings = (
   resolveDefaultPermissionMode: async () => 'ask',
   remoteCaller: { check: () => {}, commit: () => {} },
   recordMessageSent: () => {},
+  stateOfFolder: async () => '',
   onNativeSessionResolved: async () => {},
   onExecutionSelectionCommitted: () => {},
   onPersistenceDiagnostic: () => {},

@@ -1,14 +1,13 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute, resolve } from 'node:path';
 import { createInterface } from 'node:readline';
-import type { CallToolResult, JSONRPCRequest, Tool } from '@modelcontextprotocol/sdk/types.js';
 
 /*
- * Written without the library of the protocol, of which only the types are used: every first message waits until this
- * program has started, and the library takes longer to load than all the rest.
+ * Every first message waits until this program has started. So it does without the library of the protocol, which takes
+ * longer to load than all the rest, and without types, for which the runtime would have to load its compiler first.
  */
 
-const REGISTER_PRODUCT: Tool = {
+const REGISTER_PRODUCT = {
   name: 'register_product',
   description: 'Shows the user a final file that lies outside the current working directory.',
   inputSchema: {
@@ -20,14 +19,7 @@ const REGISTER_PRODUCT: Tool = {
   annotations: { readOnlyHint: true, openWorldHint: false },
 };
 
-interface Params {
-  readonly protocolVersion?: string;
-  /** Of a tool. */
-  readonly name?: string;
-  readonly arguments?: { readonly path?: unknown };
-}
-
-const ANSWERS: Record<string, (params: Params) => object | Promise<object>> = {
+const ANSWERS = {
   initialize: ({ protocolVersion }) => ({
     protocolVersion,
     capabilities: { tools: {} },
@@ -40,21 +32,21 @@ const ANSWERS: Record<string, (params: Params) => object | Promise<object>> = {
 };
 
 createInterface(process.stdin)
-  .on('line', (line) => void answer(JSON.parse(line) as JSONRPCRequest))
+  .on('line', (line) => void answer(JSON.parse(line)))
   .on('close', () => process.exit());
 
-async function answer({ id, method, params = {} }: JSONRPCRequest): Promise<void> {
+async function answer({ id, method, params = {} }) {
   // A notification, or the answer to a question that this server never asks.
   if (id === undefined || method === undefined) return;
   const known = ANSWERS[method];
   const outcome = known
-    ? { result: await known(params as Params) }
+    ? { result: await known(params) }
     : { error: { code: -32601, message: `There is no method "${method}".` } };
   process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...outcome })}\n`);
 }
 
 /** The host finds the file by this marker in the result. */
-async function registerProduct(path: unknown): Promise<CallToolResult> {
+async function registerProduct(path) {
   if (typeof path !== 'string' || !isAbsolute(path)) return refusal('The path must be absolute.');
   const found = await stat(path).catch(() => undefined);
   if (!found) return refusal(`There is no file ${path}.`);
@@ -63,4 +55,4 @@ async function registerProduct(path: unknown): Promise<CallToolResult> {
   return { content: [{ type: 'text', text: JSON.stringify(marker) }], structuredContent: marker };
 }
 
-const refusal = (text: string): CallToolResult => ({ isError: true, content: [{ type: 'text', text }] });
+const refusal = (text) => ({ isError: true, content: [{ type: 'text', text }] });
