@@ -2,6 +2,7 @@
 import { Ajv } from 'ajv';
 import { z } from 'zod';
 import { unifiedEventCodec, workspaceSnapshotResultCodec } from '#shared-types/local-cli-chat/codecs.ts';
+import { ableAgent, workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { Report } from './report.ts';
 import type { RuntimeSnapshot, UnifiedContentItem, UnifiedEvent } from '#shared-types/local-cli-chat/codecs.ts';
 
@@ -36,36 +37,16 @@ const textEvent: UnifiedEvent = {
 const itemEvent: UnifiedEvent = { ...runtimeEvent, type: 'item.completed', turnId: 'turn-1', item: itemAt(1) };
 
 const runtime: RuntimeSnapshot = {
+  ...workingSession,
   session,
-  persistenceMode: 'persistent',
   runtimeInstanceId: 'runtime-1',
-  processState: 'running',
-  executionState: 'running',
-  presentationState: 'running',
   currentTurn: {
     turnId: 'turn-1',
     status: 'running',
     itemsView: 'full',
     items: Array.from({ length: 200 }, (_, index) => itemAt(index)),
   },
-  queueState: 'running',
-  queue: [],
-  interactions: [],
-  permissionMode: 'ask',
-  sendability: { canSend: true },
 };
-const vendor = {
-  availability: 'available',
-  probedAt: '2026-01-02T03:04:05.000Z',
-  textInput: true,
-  imageInput: true,
-  regularFileInput: true,
-  rename: true,
-  archive: true,
-  unarchive: true,
-  permanentDelete: true,
-  temporarySession: true,
-} as const;
 const snapshotAnswer = {
   ok: true,
   data: {
@@ -73,7 +54,7 @@ const snapshotAnswer = {
     revision: 41,
     drafts: [],
     runtimes: [runtime],
-    capabilities: { claude_code: vendor, codex: vendor },
+    capabilities: { claude_code: ableAgent, codex: ableAgent },
     unread: { revision: 3, sessions: [] },
   },
 };

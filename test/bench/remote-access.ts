@@ -18,6 +18,7 @@ import { GuestList } from '#main/remote-access/testing/guest-list.ts';
 import { SmallChat } from '#main/remote-access/testing/small-chat.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { SessionHistory } from '#shared-types/local-cli-chat/listings.ts';
+import { workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { Report } from './report.ts';
 
@@ -164,16 +165,8 @@ const stateOf = (items: UnifiedContentItem[]): UnifiedEvent => ({
   ...stamp,
   type: 'runtime.snapshot.changed',
   snapshot: {
+    ...workingSession,
     ...runtime,
-    persistenceMode: 'persistent',
-    processState: 'running',
-    executionState: 'running',
-    presentationState: 'running',
-    queueState: 'running',
-    queue: [],
-    interactions: [],
-    permissionMode: 'ask',
-    sendability: { canSend: true },
     currentTurn: { turnId: 't', status: 'running', itemsView: 'full', items },
   },
 });

@@ -6,6 +6,7 @@ import type { RuntimeSnapshot, WorkspaceSnapshot } from './codecs.ts';
 import { archiveImportCodec, authenticationSyncCodec, registerInputFilesCodec } from './internal-codecs.ts';
 import { isClaudeResultErrorSubtype, isClaudeStopReason, isCodexNativeErrorCode } from './native-errors.ts';
 import { localCliChatChannels } from './operations.ts';
+import { ableAgent, workingSession } from './testing.ts';
 
 const session = { vendorType: 'claude_code', nativeSessionId: 's' } as const;
 const codexSession = { ...session, vendorType: 'codex' };
@@ -29,38 +30,18 @@ const summary = {
 };
 
 const runtime: RuntimeSnapshot = {
-  session,
-  persistenceMode: 'persistent',
-  runtimeInstanceId: 'r',
-  processState: 'running',
+  ...workingSession,
   executionState: 'idle',
   presentationState: 'completed',
-  queueState: 'running',
   queuePausedReason: 'turn_cancelled',
-  queue: [],
-  interactions: [],
   subagentTurns: [],
-  permissionMode: 'ask',
-  sendability: { canSend: true },
 };
-const vendor = {
-  availability: 'available',
-  probedAt: time,
-  textInput: true,
-  imageInput: true,
-  regularFileInput: true,
-  rename: true,
-  archive: true,
-  unarchive: true,
-  permanentDelete: true,
-  temporarySession: true,
-} as const;
 const snapshot: WorkspaceSnapshot = {
   schemaVersion: 1,
   revision: 1,
   drafts: [],
   runtimes: [runtime],
-  capabilities: { claude_code: vendor, codex: vendor },
+  capabilities: { claude_code: ableAgent, codex: ableAgent },
   unread: { revision: 0, sessions: [session] },
 };
 const event = { schemaVersion: 1, revision: 1, session, runtimeInstanceId: 'r', sequence: 0 };
@@ -223,7 +204,7 @@ const groups: Record<string, Case[]> = {
     [records.workspaceSnapshot, { ...snapshot, schemaVersion: '1' }, '$.schemaVersion: unsupported schema version'],
     [
       records.workspaceSnapshot,
-      { ...snapshot, capabilities: { claude_code: vendor } },
+      { ...snapshot, capabilities: { claude_code: ableAgent } },
       '$.capabilities.codex: required field',
     ],
     [records.unreadState, { sessions: [codexSession], revision: -1 }, '$.sessions: expected Claude sessions'],

@@ -510,11 +510,6 @@ export type RemoteEvent = Infer<typeof remoteEvent>;
 // ---- Whole records ----
 
 export const remoteResourceCodec = remoteCodec(remoteResource);
-export const remoteInteractionRequestCodec = remoteCodec(remoteInteraction);
 export const remoteContentItemCodec = remoteCodec(remoteItem);
 export const remoteTurnCodec = remoteCodec(remoteTurn);
-export const remoteRuntimeSnapshotCodec = remoteCodec(remoteRuntime);
-export const remoteDraftCodec = remoteCodec(remoteDraft);
-export const remoteWorkspaceSnapshotCodec = remoteCodec(remoteWorkspace);
-export const remoteSessionHistoryCodec = remoteCodec(remoteHistory);
 export const remoteEventCodec = remoteCodec(remoteEvent);

@@ -11,6 +11,7 @@ import { LocalCliOperationError, succeeded } from '#shared-types/local-cli-chat/
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import { localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import type { ProcessState } from '#shared-types/local-cli-chat/snapshots.ts';
+import { workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { createHostChannel } from '../../preload/channel.ts';
 import { createLocalCliChatBridge } from '../../preload/local-cli-chat-bridge.ts';
@@ -311,17 +312,10 @@ const snapshotChange = (items: UnifiedContentItem[], processState: ProcessState)
   session: SESSION,
   runtimeInstanceId: 'r1',
   snapshot: {
+    ...workingSession,
     session: SESSION,
     runtimeInstanceId: 'r1',
-    persistenceMode: 'persistent',
     processState,
-    executionState: 'running',
-    presentationState: 'running',
-    queueState: 'running',
-    queue: [],
-    interactions: [],
-    permissionMode: 'ask',
-    sendability: { canSend: true },
     currentTurn: { turnId: 't1', status: 'running', itemsView: 'full', items },
     subagentTurns: [{ activityId: 'a1', turn: { turnId: 't2', status: 'running', itemsView: 'full', items: [] } }],
   },

@@ -90,4 +90,3 @@ export function createHub(path: string, { recovers = true }: HubOptions = {}) {
     onReconnected: (handler: () => void): (() => void) => (connection ? reconnected.on(handler) : () => {}),
   };
 }
-export type Hub = ReturnType<typeof createHub>;

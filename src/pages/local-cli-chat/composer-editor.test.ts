@@ -9,7 +9,7 @@ import {
   withFiles,
 } from './composer-editor.ts';
 import { emptyComposerEditor, type ComposerEditor } from './records.ts';
-import { capabilities } from './testing/fake-host.ts';
+import { ableAgent } from '#shared-types/local-cli-chat/testing.ts';
 
 const review: ComposerCommand = { commandId: '1', label: '/review', invocation: '/review', source: 'claude_command' };
 const editor = (changes: Partial<ComposerEditor>): ComposerEditor => ({ ...emptyComposerEditor, ...changes });
@@ -26,9 +26,9 @@ test.for([
 
 test('a refused file is named and keeps nothing else out', () => {
   const files = [new File([], 'a.png'), new File([], 'b.txt')];
-  const changed = withFiles(emptyComposerEditor, files, { ...capabilities, imageInput: false });
+  const changed = withFiles(emptyComposerEditor, files, { ...ableAgent, imageInput: false });
   expect(changed).toMatchObject({ errorCode: 'image_input_unsupported', pendingFiles: [{ file: files[1] }] });
-  expect(withFiles(changed, [files[1]!], capabilities)).not.toHaveProperty('errorCode');
+  expect(withFiles(changed, [files[1]!], ableAgent)).not.toHaveProperty('errorCode');
   expect(withFiles(emptyComposerEditor, files, undefined).pendingFiles).toEqual([]);
 });
 

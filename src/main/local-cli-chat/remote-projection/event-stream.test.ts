@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { RemoteEvent } from '#shared-types/local-cli-chat/remote-runtime.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import { workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { ContentItemOf, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { RemoteEventStream } from './event-stream.ts';
 import { PathRedaction } from './local-paths.ts';
@@ -42,16 +43,7 @@ const message = (text: string, status: 'running' | 'completed' = 'running'): Con
 });
 
 const snapshot = (text: string): RuntimeSnapshot => ({
-  ...runtime,
-  persistenceMode: 'persistent',
-  processState: 'running',
-  executionState: 'running',
-  presentationState: 'running',
-  queueState: 'running',
-  queue: [],
-  interactions: [],
-  permissionMode: 'ask',
-  sendability: { canSend: true },
+  ...workingSession,
   currentTurn: { turnId: 't', status: 'running', itemsView: 'full', items: [message(text)] },
 });
 

@@ -3,6 +3,7 @@ import type { FileChange, ResourceDescriptor } from '#shared-types/local-cli-cha
 import type { RemoteOperation } from '#shared-types/local-cli-chat/remote-operations.ts';
 import type { RemoteRuntimeSnapshot, RemoteWorkspaceSnapshot } from '#shared-types/local-cli-chat/remote-runtime.ts';
 import type { RuntimeSnapshot, WorkspaceSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import { ableAgent, workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { RemoteData } from '../remote-workspace/index.ts';
 import { buildFinalFileSummary, countDiffLines } from './final-files.ts';
@@ -130,35 +131,19 @@ test('a history tells everything but the places of this computer, and nothing of
 
 test('a snapshot holds what runs with Claude Code', async () => {
   const runtime: RuntimeSnapshot = {
+    ...workingSession,
     session: claude,
-    persistenceMode: 'persistent',
-    runtimeInstanceId: 'r',
-    processState: 'running',
-    executionState: 'running',
-    presentationState: 'running',
-    queueState: 'running',
-    queue: [],
-    interactions: [],
-    permissionMode: 'ask',
     sendability: { canSend: false, reason: HOME },
     currentTurn: { ...turn, status: 'running', startedAt: '2026-01-01T00:00:00Z', durationMs: 5 },
     selection: { vendorType: 'codex', supplierId: 's', modelId: 'm', catalogRevision: 1 },
   };
-  const agent = {
-    availability: 'available',
-    probedAt: '2026-01-01T00:00:00Z',
-    textInput: true,
-    imageInput: true,
-  } as const;
-  const can = { regularFileInput: true, rename: true, archive: true, unarchive: true, permanentDelete: true };
-  const capabilities = { ...agent, ...can, temporarySession: true };
   const snapshot: WorkspaceSnapshot = {
     schemaVersion: 1,
     revision: 7,
     activeSession: claude,
     drafts: [],
     runtimes: [runtime, { ...runtime, session: codex }],
-    capabilities: { claude_code: capabilities, codex: capabilities },
+    capabilities: { claude_code: ableAgent, codex: ableAgent },
     unread: { revision: 1, sessions: [claude] },
   };
   const shown = (await project('getSnapshot', snapshot)) as RemoteWorkspaceSnapshot;

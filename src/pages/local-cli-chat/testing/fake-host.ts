@@ -16,10 +16,10 @@ import {
   type UnifiedEvent,
   type UnifiedTurn,
   type UnreadChangedEvent,
-  type VendorCapabilities,
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { localCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import { ableAgent } from '#shared-types/local-cli-chat/testing.ts';
 import { sessionKeyOf } from '../keys.ts';
 import { omit } from '../plain-values.ts';
 
@@ -45,19 +45,6 @@ export interface HeldRequest {
   refuse(): void;
   lose(): void;
 }
-
-export const capabilities: VendorCapabilities = {
-  availability: 'available',
-  probedAt: '2026-01-01T00:00:00.000Z',
-  textInput: true,
-  imageInput: true,
-  regularFileInput: true,
-  rename: true,
-  archive: true,
-  unarchive: true,
-  permanentDelete: true,
-  temporarySession: true,
-};
 
 /** One conversation as its agent has it. */
 export class FakeSession {
@@ -344,7 +331,7 @@ export class FakeHost {
       ...(session && { activeSession: session }),
       drafts: [],
       runtimes: this.sessions.filter(({ isLive }) => isLive).map(runtimeOf),
-      capabilities: { claude_code: capabilities, codex: capabilities },
+      capabilities: { claude_code: ableAgent, codex: ableAgent },
       unread: { revision: 0, sessions: [] },
     };
   }

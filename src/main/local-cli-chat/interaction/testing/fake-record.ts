@@ -1,5 +1,6 @@
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
+import { workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { RuntimeInput } from '../../adapters/unified/runtime-inputs.ts';
 import { noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
 import type { NativeRuntimeHandle } from '../../contract/native-runtime.ts';
@@ -8,18 +9,12 @@ import type { RuntimeRecord } from '../../contract/ports.ts';
 const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session' };
 
 export const idleSnapshot: RuntimeSnapshot = {
+  ...workingSession,
   session,
-  persistenceMode: 'persistent',
   runtimeInstanceId: 'runtime',
-  processState: 'running',
   executionState: 'idle',
   presentationState: 'completed',
-  queueState: 'running',
-  queue: [],
-  interactions: [],
   backgroundTasks: [],
-  permissionMode: 'ask',
-  sendability: { canSend: true },
 };
 
 export interface FakeRecord extends RuntimeRecord {

@@ -5,7 +5,8 @@ import { errorResult, succeeded, type ComposerCommand } from '#shared-types/loca
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
-import { capabilities, FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { ableAgent } from '#shared-types/local-cli-chat/testing.ts';
+import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
 import type { CreditGuidance } from './credit-preflight.ts';
 import { LocalCliWorkspaceComposer } from './index.ts';
 
@@ -147,7 +148,7 @@ describe('files', () => {
     const host = new FakeHost();
     const { composer, chat, press, write, arrived } = await openComposer({ host });
     const snapshot = { ...chat.snapshot!, revision: chat.latestRevision + 1 };
-    const claude = { ...capabilities, regularFileInput: false };
+    const claude = { ...ableAgent, regularFileInput: false };
     host.answers.getSnapshot = () => succeeded({ ...snapshot, capabilities: { claude_code: claude, codex: claude } });
     await chat.reconcileSnapshot();
 
