@@ -1,13 +1,9 @@
 import { expect, test } from 'vitest';
-import { format, parse, play, randomHistory, shrink } from './testing/random-world.ts';
+import { parse } from '#pages/kit/testing/histories.ts';
+import { findFailure, play } from './testing/random-world.ts';
 
 test('nothing is lost, shown twice or sent elsewhere, in whatever order things happen', async () => {
-  for (let seed = 1; seed <= 500; seed++) {
-    const history = randomHistory(seed);
-    if (!(await play(history))) continue;
-    const shortest = await shrink(history);
-    expect.fail(`${await play(shortest)}\nseed ${seed}: ${format(shortest)}`);
-  }
+  expect(await findFailure(1, 500)).toBeUndefined();
 });
 
 /** Rare histories on which the chat has failed before. */

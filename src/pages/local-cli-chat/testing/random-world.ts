@@ -1,5 +1,6 @@
 /** One page and one host, moved step by step in any order and checked after each step. */
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import { assert, historiesOf, on, settled, type World } from '#pages/kit/testing/histories.ts';
 import { createAccountChat } from '../chat.ts';
 import type { Conversation } from '../conversations.ts';
 import { sameSession, sessionKeyOf } from '../keys.ts';
@@ -7,8 +8,7 @@ import { isEqual } from '../plain-values.ts';
 import { quietPorts } from './quiet-ports.ts';
 import { FakeHost, textOf, type FakeSession, type HeldRequest } from './fake-host.ts';
 
-type Steps = Record<string, readonly [weight: number, act: (pick: number) => unknown]>;
-export type Step = readonly [name: string, pick: number];
+type Steps = World['steps'];
 
 const held = new Set(
   'event preflight getSnapshot listSessions listMessages setActiveSession createDraftSession submitMessage cancelTurn'.split(
@@ -17,7 +17,7 @@ const held = new Set(
 );
 const model = { supplierId: 'supplier', modelId: 'model' };
 
-export function createWorld() {
+function createWorld(): World {
   const host = new FakeHost((name) => held.has(name));
   const accounts = { A: sessionsOf('A'), B: sessionsOf('B') };
   let account: keyof typeof accounts = 'A';
@@ -94,14 +94,20 @@ export function createWorld() {
     rest: [1, () => {}],
   };
 
-  async function step([name, pick]: Step): Promise<void> {
-    const before = shown();
+  let last = '';
+  let before = shown();
+  function step(name: string, pick: number): unknown {
+    [last, before] = [name, shown()];
     seconds++;
-    if (name === 'rest') await rest();
-    else if (isFollowing || !user[name]) steps[name]![1](pick);
-    await settled();
+    if (name === 'rest') return rest();
+    // Nobody waits for what the user has begun.
+    if (isFollowing || !user[name]) steps[name]![1](pick);
+    return undefined;
+  }
+
+  function checkStep(): void {
     const isSame = shown() === before || sameSession(shown().session.value, before.session.value);
-    assert(isSame || user[name] || name === 'switchAccount' || hasFailed, 'the view was pulled away');
+    assert(isSame || user[last] || last === 'switchAccount' || hasFailed, 'the view was pulled away');
     check();
   }
 
@@ -305,7 +311,10 @@ export function createWorld() {
     lengths.set(message, work.join('').length);
   }
 
-  return { steps, step, settle };
+  const moves = Object.entries(steps).map(
+    ([name, [weight]]) => [name, [weight, (pick: number) => step(name, pick)]] as const,
+  );
+  return { steps: Object.fromEntries(moves), check: checkStep, settle };
 }
 
 function sessionsOf(account: string): FakeSession[] {
@@ -318,63 +327,8 @@ function sessionsOf(account: string): FakeSession[] {
 
 const contentOf = ({ status, items }: UnifiedTurn) => ({ isRunning: status === 'running', texts: items.map(textOf) });
 
-function on<Entry>(entries: readonly Entry[], pick: number, act: (entry: Entry) => unknown): void {
-  if (entries.length > 0) act(entries[pick % entries.length]!);
-}
-
-// ---- Histories ----
-
-/** Steps and their numbers, as in "send 3, open 5". */
-export const parse = (text: string): Step[] =>
-  text.split(', ').map((step) => [step.split(' ')[0]!, Number(step.split(' ')[1])]);
-export const format = (history: readonly Step[]): string => history.map((step) => step.join(' ')).join(', ');
-
-/** What is wrong with a history, or nothing. */
-export async function play(history: readonly Step[]): Promise<string | undefined> {
-  const world = createWorld();
-  try {
-    for (const step of history) await world.step(step);
-    await world.settle();
-    return undefined;
-  } catch (failure) {
-    return (failure as Error).message;
-  }
-}
-
-export function randomHistory(seed: number): Step[] {
-  let state = (seed * 48271) % 2147483647;
-  const random = (below: number): number => ((state = (state * 48271) % 2147483647) / 2147483647) * below;
-  const weights = Object.entries(createWorld().steps).map(([name, [weight]]) => [name, weight] as const);
-  const total = weights.reduce((sum, [, weight]) => sum + weight, 0);
-  return Array.from({ length: 20 + random(150) }, () => {
-    let rest = random(total);
-    const [name] = weights.find(([, weight]) => (rest -= weight) < 0)!;
-    return [name, Math.floor(random(12))];
-  });
-}
-
-/** Leaves out steps as long as the history still fails. */
-export async function shrink(history: readonly Step[]): Promise<readonly Step[]> {
-  let shortest = history;
-  for (let size = history.length >> 1; size > 0; size >>= 1) {
-    for (let start = 0; start < shortest.length;) {
-      const shorter = shortest.toSpliced(start, size);
-      if (await play(shorter)) shortest = shorter;
-      else start += size;
-    }
-  }
-  return shortest;
-}
-
-// ---- Tools ----
-
-function assert(condition: unknown, message: string): asserts condition {
-  if (!condition) throw new Error(message);
-}
-
 function assertEqual(found: unknown, wanted: unknown, message: string): void {
   assert(isEqual(found, wanted), `${message}: ${JSON.stringify(found)} instead of ${JSON.stringify(wanted)}`);
 }
 
-/** Lets every promise that can settle do so. */
-const settled = (): Promise<void> => new Promise((resolve) => void setImmediate(resolve));
+export const { play, findFailure } = historiesOf(createWorld);
