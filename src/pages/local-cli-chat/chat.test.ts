@@ -69,6 +69,36 @@ describe('sending', () => {
     expect(host.arrivals).toEqual(['first', 'second', 'third'].map((text) => ({ text, session })));
   });
 
+  test('of messages on their way when the page goes, those that the host lacks return to the composer', async () => {
+    const texts = new Map<string, string>();
+    const kept = (readings: number): ChatPorts['kept'] => ({
+      texts: new Map(texts),
+      files: new Map(),
+      readings,
+      keep: (address, words) => void texts.set(address, words),
+      keepFiles() {},
+    });
+    const host = new FakeHost((name) => name === 'submitMessage');
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    for (const words of ['first', 'second', 'third']) {
+      account.surface.updateText(words);
+      void account.surface.send({ selection });
+    }
+    await settled();
+    host.requests.pop()!.serve();
+    account.end();
+
+    const { chat, shownTexts } = await open(host, { kept: kept(1) });
+    await settled();
+    await chat.selectSession({ session: host.sessions[0]!.ref });
+    expect(shownTexts()).toEqual(['first']);
+    expect(chat.activeSubmissions.value).toEqual([]);
+    expect(chat.activeEditor.value.text).toBe('second\n\nthird');
+    await settled();
+    expect([...texts.values()].filter(Boolean)).toEqual(['second\n\nthird']);
+  });
+
   test('a text that the host would refuse stays with a reason, and half a character holds up none', async () => {
     const { host, chat } = await open();
     chat.updateText('x'.repeat(1024 * 1024 + 1));

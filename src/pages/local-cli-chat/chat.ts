@@ -101,6 +101,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     isTemporary: (session) =>
       (runtimeNow(session) ?? lists.entries.value.get(sessionKeyOf(session)))?.persistenceMode === 'ephemeral',
+    lookForLeft: (left) => void lookForLeft(left.map(conversations.resume)),
   });
   const activeSession = computed(() => shown.value.session.value);
   const composer = createComposer({
@@ -284,6 +285,21 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     }
     const isUnderWay = conversations.messages.value.has(message.submission.operationId);
     if (isUnderWay && message.outcome === 'doubtful') conversations.fail(message);
+  }
+
+  /** What the host does not have returns to its composer, whether or not the history can be read. */
+  async function lookForLeft(left: readonly Message[]): Promise<void> {
+    mirror.snapshot.value?.runtimes.forEach(findMessages);
+    for (const { conversation } of left) {
+      const session = conversation.session.value;
+      if (session) await histories.open(session);
+    }
+    for (const message of left.toReversed()) {
+      if (conversations.messages.value.get(message.submission.operationId) !== message) continue;
+      // The host's queue tells it from now on.
+      if (message.outcome === 'arrived') conversations.drop(message);
+      else conversations.fail(message);
+    }
   }
 
   // ---- What is on screen ----

@@ -75,6 +75,12 @@ export interface Message {
   isStopped?: boolean;
 }
 
+/** A message that was on its way when its page ended. */
+export interface LeftMessage extends Pick<Message, 'conversation' | 'content'> {
+  readonly operationId: string;
+  readonly submittedAt: string;
+}
+
 export const mayHaveArrived = ({ outcome }: Message): boolean => outcome !== 'failed' && outcome !== 'waiting';
 
 /** What the user opened, and where the host stands as far as it has answered. */
@@ -359,6 +365,15 @@ export function createConversations({ calls, now, revision, answered, located, p
     triggerRef(messages);
   }
 
+  /** Nobody knows what came of it. */
+  function resume({ operationId, submittedAt, conversation, content }: LeftMessage): Message {
+    const submission = { ...submissionOf(conversation, content), operationId, submittedAt };
+    const message: Message = { conversation, content, submission, outcome: 'doubtful' };
+    messages.value.set(operationId, message);
+    triggerRef(messages);
+    return message;
+  }
+
   /** Nothing that was entered before leaves any more. */
   function stop(session: SessionRef): void {
     const conversation = ofSession(session);
@@ -512,6 +527,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     fail,
     takeBack,
     takeBackUnknown,
+    resume,
     stop,
     drop,
     beginNewChat,

@@ -3,8 +3,8 @@ import { computed, onScopeDispose, shallowReactive, watch, type Ref } from 'vue'
 import type { SessionRef, VendorType, WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import type { KeptText } from './bridge-calls.ts';
-import { applyEditorText, contentOf, restoreComposerContent } from './composer-editor.ts';
-import type { Conversation, Conversations } from './conversations.ts';
+import { applyEditorText, contentOf } from './composer-editor.ts';
+import type { Conversation, Conversations, LeftMessage } from './conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
 import { emptyComposerEditor, type ComposerEditor } from './records.ts';
@@ -15,18 +15,27 @@ export interface KeptConversationsPorts {
   readonly conversations: Conversations;
   readonly snapshot: Readonly<Ref<WorkspaceSnapshot | null>>;
   isTemporary(session: SessionRef): boolean;
+  /** For what waited when the former page ended: the host may have it. */
+  lookForLeft(messages: readonly LeftMessage[]): void;
 }
 
 const WRITTEN = 'chat:';
+/** A message each: its operation, its time, and the place of its conversation. */
 const WAITING = 'chat-waiting:';
 /** Where an unsent new chat is going to work. */
 const FOLDER = 'chat-folder:new';
 /** Only a page that loads anew returns to the conversation that was open. */
 const OPEN = 'varlune_open_conversation';
 
-export function keepConversations({ kept, conversations, snapshot, isTemporary }: KeptConversationsPorts): void {
-  /** What waited when the former page ended, until it is known whether the host still has it. */
-  const left = shallowReactive(new Map<Conversation, ComposerEditor>());
+export function keepConversations({
+  kept,
+  conversations,
+  snapshot,
+  isTemporary,
+  lookForLeft,
+}: KeptConversationsPorts): void {
+  /** Until the host can be asked. */
+  const left = shallowReactive(new Map<string, LeftMessage>());
 
   /** Where each conversation of which something may be written down has its place. */
   const places = computed(() =>
@@ -39,11 +48,10 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
 
   const contents = computed(() => {
     const found = new Map<string, ComposerEditor[]>();
-    const add = (address: string, added: readonly ComposerEditor[]): void =>
-      void found.set(address, [...(found.get(address) ?? []), ...added]);
     for (const { conversation, place } of places.value) {
-      add(WRITTEN + place, [conversation.editor.value]);
-      add(WAITING + place, [left.get(conversation) ?? emptyComposerEditor, ...waitingIn(conversation)]);
+      found.set(WRITTEN + place, [...(found.get(WRITTEN + place) ?? []), conversation.editor.value]);
+      for (const { operationId, submittedAt, content } of waitingIn(conversation))
+        found.set(`${WAITING}${operationId}/${submittedAt}/${place}`, [content]);
     }
     return found;
   });
@@ -63,13 +71,27 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
   );
 
   /** The page knows a message first, and the host's queue knows it after a reload too. */
-  function waitingIn(conversation: Conversation): ComposerEditor[] {
+  function waitingIn(conversation: Conversation): LeftMessage[] {
     const queue = runtimeOf(snapshot.value, conversation.session.value)?.queue ?? [];
-    const waiting = new Map(queue.map(({ operationId, parts }) => [operationId, contentOf(parts)]));
-    for (const { submission, content, outcome } of conversations.messagesOf(conversation)) {
-      if (outcome !== 'failed') waiting.set(submission.operationId, content);
-    }
-    return [...waiting.values()];
+    const waiting = [
+      ...[...left.values()].filter((message) => message.conversation === conversation),
+      ...queue.map(({ operationId, enqueuedAt, parts }) => ({
+        operationId,
+        submittedAt: enqueuedAt,
+        conversation,
+        content: contentOf(parts),
+      })),
+      ...conversations
+        .messagesOf(conversation)
+        .filter(({ outcome }) => outcome !== 'failed')
+        .map(({ submission: { operationId, submittedAt }, content }) => ({
+          operationId,
+          submittedAt,
+          conversation,
+          content,
+        })),
+    ];
+    return [...new Map(waiting.map((message) => [message.operationId, message])).values()];
   }
 
   function conversationAt(place: string): Conversation {
@@ -84,12 +106,19 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
       const text = kept.texts.get(address) ?? '';
       const content = { ...emptyComposerEditor, text, pendingFiles: (kept.files.get(address) ?? []).map(keptBefore) };
       if (address === FOLDER) conversations.newChats.persistent.value.workingDirectory.value = text;
-      if (address.startsWith(WAITING)) left.set(conversationAt(address.slice(WAITING.length)), content);
+      if (address.startsWith(WAITING)) noteLeft(address.slice(WAITING.length), content);
       if (!address.startsWith(WRITTEN)) continue;
       const { editor } = conversationAt(address.slice(WRITTEN.length));
       editor.value = { ...applyEditorText(editor.value, text), pendingFiles: content.pendingFiles };
     }
   }
+
+  function noteLeft(address: string, content: ComposerEditor): void {
+    const [operationId = '', submittedAt = '', place = ''] = address.split('/');
+    if (conversations.messages.value.has(operationId)) return;
+    left.set(operationId, { operationId, submittedAt, conversation: conversationAt(place), content });
+  }
+
   watch(
     () => kept.readings,
     (count) => count > 0 && readAgain(),
@@ -139,17 +168,14 @@ export function keepConversations({ kept, conversations, snapshot, isTemporary }
     { immediate: true },
   );
 
-  /** A host that still has the session has its queue too. */
-  function giveBack(): void {
-    for (const [{ editor, session }, content] of left) {
-      const isWithHost = runtimeOf(snapshot.value, session.value) !== undefined;
-      if (!isWithHost) editor.value = restoreComposerContent(content, editor.value);
-    }
-    left.clear();
-  }
   watch(
     () => snapshot.value !== null && left.size > 0,
-    (isDue) => isDue && giveBack(),
+    (isDue) => {
+      if (!isDue) return;
+      const messages = [...left.values()];
+      left.clear();
+      lookForLeft(messages.toSorted((one, other) => one.submittedAt.localeCompare(other.submittedAt)));
+    },
     { immediate: true },
   );
 }
