@@ -30,6 +30,9 @@ export interface NotificationSource {
   readonly unreadCount: number;
   readonly loading: boolean;
   readonly error: string | null;
+  /** Which of them are visible. */
+  readonly bellFilter: 'all' | 'unread';
+  loadBellFilter(filter: 'all' | 'unread'): Promise<unknown>;
   refresh(): Promise<unknown>;
   recover(): Promise<unknown>;
   markRead(id: string): Promise<unknown>;

@@ -69,4 +69,6 @@ export const useGuideCardsStore = defineStore('guideCards', () => {
 });
 
 const withLogoAddress = (card: GuideCard): GuideCard =>
-  card.logoUrl?.startsWith('/') ? { ...card, logoUrl: `${serverOrigin}${card.logoUrl}` } : card;
+  card.logoUrl?.startsWith('/')
+    ? { ...card, logoUrl: URL.parse(card.logoUrl, serverOrigin)?.href ?? card.logoUrl }
+    : card;
