@@ -39,6 +39,8 @@ export interface QueueRuntimePort<Context> {
   readonly session: SessionRef;
   readonly clock: Clock;
   readonly snapshot: Readonly<RuntimeSnapshot>;
+  /** Whether the process already works with what the user has chosen. */
+  readonly routeApplied: boolean;
   publish(input: RuntimeInput): void;
   report(record: Pick<DiagnosticRecord, 'level' | 'event'> & Record<string, unknown>): void;
   /**
@@ -349,7 +351,8 @@ export class SessionInputQueue<Context> {
     const handOver = await this.#port.beforeDispatch(entry);
     if (this.#entries[0] !== entry) return;
     if (!handOver) return this.#leave([[entry, failed(configurationRefusal(this.#pausedReason))]]);
-    if (!this.#canDispatch()) return;
+    // A turn that ran while the process was to be brought in line may have ended since: then all of it is done again.
+    if (!this.#canDispatch() || !this.#port.routeApplied) return;
     const outcome = await this.#handOver(entry, handOver);
     if (!this.#entries.includes(entry)) return this.#undo(entry, outcome);
     entry.inHand = false;

@@ -68,5 +68,7 @@ export const cases: Record<string, string> = {
     'submit a, admit-succeeds, launch-succeeds, send-fails, submit b, admit-succeeds, launch-succeeds b 0, crash b, change-fields, remove-supplier b',
   'the agent begins a turn while it starts, and another model is waiting':
     'submit b, submit b 2, submit-temporary a, submit b 8, admit-succeeds a, crash b 3, submit a 5, admit-succeeds a, launch-succeeds a, begin-turn b, change-supplier b event, launch-succeeds a 13, change-model b 3',
+  'a turn that kept the agent from another supplier ends just before the next message is handed over':
+    'change-servers b event, submit a 13, admit-succeeds a 13, submit-twice b, launch-succeeds a 2, admit-succeeds b, begin-turn a, change-supplier a, servers-fails b 13, complete-turn a',
   'a process does not start': 'submit a, admit-succeeds, launch-fails',
 };
