@@ -1,4 +1,5 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { jsonReply } from '#dev/kit/reply.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { recallMessage, writeMessage } from '#dev/online-service/write-message.ts';
 import { openPage } from './testing/live-page.ts';
@@ -69,4 +70,20 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   await vi.waitFor(() => expect(channels.channels).toHaveLength(ofBob.length));
   writeMessage(service.hubs, ofBob[0]!, { senderType: 'human', senderId: 'noor', content: 'Hello Bob' });
   await vi.waitFor(() => expect(channels.channels[0]?.lastMessage?.content).toBe('Hello Bob'));
+});
+
+it('what was missed comes also when the service takes connections again before it answers', async () => {
+  vi.resetModules();
+  const service = await startOnlineService({ secure: false });
+  onTestFinished(() => service.stop());
+  const channel = service.accountOf('ann@our.team').workspace.channels.find(({ type }) => type !== 'dm')!;
+  const { session, channels } = await openPage(service, 'ann@our.team');
+  await session.connect();
+  await channels.openChannel(channel.id);
+  service.faults.set('GET /api/app/message', { reply: jsonReply(503, {}), times: 2 });
+  service.hubs.isSilent = true;
+  writeMessage(service.hubs, channel, { senderType: 'human', senderId: 'noor', content: 'Is anybody there?' });
+  service.hubs.isSilent = false;
+  service.hubs.drop('messaging');
+  await expect.poll(() => channels.currentMessages.at(-1)?.content).toBe('Is anybody there?');
 });

@@ -1,7 +1,9 @@
 import { HubConnectionState, type HubConnection } from '@microsoft/signalr';
 import { onScopeDispose, watch } from 'vue';
+import { allOf, Scope } from '#app-shared/base/scope.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket, onAccountEnd, previousAccountEnded } from '#pages/kit/account-scope.ts';
+import { persist } from '#pages/kit/recovery.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { useChannelStore } from './channel-store.ts';
@@ -123,8 +125,10 @@ export function useRealtimeSession() {
     void catchUp(connectionState.disconnectedDuration > longGap);
   }
 
+  const catchUps = new Scope();
+
   async function catchUp(afterLongGap: boolean): Promise<void> {
-    const account = accountTicket();
+    const latest = allOf(accountTicket(), catchUps.renew());
     const connection = greeted;
     void readMissedNews();
     void useMessageProcessingStatusStore().catchUp();
@@ -132,11 +136,20 @@ export function useRealtimeSession() {
     void useThreadListStore()
       .fetchThreadList()
       .catch(() => {});
-    const { everyChannelFailed, threadFailed } = await channels.catchUp(afterLongGap);
-    const isUp = messagingHub.current()?.state === HubConnectionState.Connected;
-    if (!account.isCurrent || !isUp || connection !== greeted) return;
-    useThreadStore().compensationFailed = threadFailed;
-    if (everyChannelFailed) uiToast.warn(translate('connection.messagesUnavailable'));
+    const isWanted = (): boolean => {
+      const isUp = messagingHub.current()?.state === HubConnectionState.Connected;
+      return latest.isCurrent && isUp && connection === greeted;
+    };
+    let isToldOf = false;
+    // A service that takes connections again may not answer yet.
+    await persist(async () => {
+      const { everyChannelFailed, threadFailed, isIncomplete } = await channels.catchUp(afterLongGap);
+      if (!isWanted()) return true;
+      useThreadStore().compensationFailed = threadFailed;
+      if (everyChannelFailed && !isToldOf) uiToast.warn(translate('connection.messagesUnavailable'));
+      isToldOf ||= everyChannelFailed;
+      return !isIncomplete;
+    }, isWanted);
   }
 
   return { connect, disconnect, connState: connectionState, recoveryPhase: recovery.phase };

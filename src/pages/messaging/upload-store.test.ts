@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, it, vi } from 'vitest';
+import { nextTick } from 'vue';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { attachmentApi, type UploadedAttachment } from '#pages/client/attachment-api.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
-import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { getPlatformAdapter, setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { useUploadStore } from './upload-store.ts';
 
 const stored: UploadedAttachment = { id: 'a1', filename: 'a.pdf', mimeType: 'application/pdf', sizeBytes: 3 };
@@ -19,7 +21,7 @@ const desktop = {
 beforeEach(() => {
   startTestPage();
   upload = spy();
-  setPlatformAdapter(desktop as unknown as PlatformAdapter);
+  setPlatformAdapter({ ...getPlatformAdapter(), ...desktop } as PlatformAdapter);
 });
 
 it('uploads, tells how far it is, and where the file lies on this computer', async () => {
@@ -78,4 +80,16 @@ it('takes back the files of a kept message, all or none', () => {
   expect(uploads.getChannelUploads('here')).toMatchObject([{ attachmentId: 'a1', status: 'done' }]);
   expect(uploads.restoreCompletedUploads('here', [])).toBe(true);
   expect(uploads.getChannelUploads('here')).toEqual([]);
+});
+
+it('what is attached outlives the page, unless it was sent or removed', async () => {
+  const [uploads, kept] = [useUploadStore(), useKeptTextStore()];
+  kept.texts.set('message-files:here', JSON.stringify([stored]));
+  kept.readings += 1;
+  expect(uploads.getChannelUploads('here')).toMatchObject([{ status: 'done', attachmentId: 'a1', filename: 'a.pdf' }]);
+  uploads.restoreCompletedUploads('there', [{ ...stored, id: 'a2' }]);
+  await nextTick();
+  uploads.clearChannelTasks('here');
+  await nextTick();
+  expect([...kept.texts]).toEqual([['message-files:there', JSON.stringify([{ ...stored, id: 'a2' }])]]);
 });

@@ -6,6 +6,7 @@ import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { keepUploads } from './kept-uploads.ts';
 
 /** A file that is attached to a message which has not been sent yet. */
 export interface UploadTask {
@@ -144,6 +145,7 @@ export const useUploadStore = defineStore('upload', () => {
     if (tasks.length > 0) uploadTasks.set(channelId, tasks);
     return true;
   }
+  keepUploads(uploadTasks, restoreCompletedUploads);
 
   onAccountEnd(() => {
     for (const channelId of uploadTasks.keys()) clearChannelTasks(channelId);
