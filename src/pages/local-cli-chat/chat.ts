@@ -24,6 +24,7 @@ import { createOperations } from './operations.ts';
 import { createPaneLayouts } from './pane-layouts.ts';
 import { createPendingChats } from './pending-chats.ts';
 import { createPermissionModes } from './permission-modes.ts';
+import { isEqual } from './plain-values.ts';
 import { createSessionDetails } from './session-details.ts';
 import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
@@ -366,15 +367,16 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     ...life,
     snapshot: mirror.snapshot,
     latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
-    runningTitles: computed(() =>
-      (mirror.snapshot.value?.runtimes ?? []).flatMap(({ session, currentTurn }) =>
+    runningTitles: computed<readonly string[]>((before) => {
+      const titles = (mirror.snapshot.value?.runtimes ?? []).flatMap(({ session, currentTurn }) =>
         currentTurn?.status === 'running'
           ? (lists.titleOf(session) ??
             lists.entries.value.get(sessionKeyOf(session))?.title ??
             userMessagesOf(currentTurn).map(userTextOf).join(' '))
           : [],
-      ),
-    ),
+      );
+      return isEqual(titles, before) ? before! : titles;
+    }),
     ...unread,
     deltaProjectionMetrics: mirror.deltaProjectionMetrics,
     resetDeltaProjectionMetrics: mirror.resetDeltaProjectionMetrics,
