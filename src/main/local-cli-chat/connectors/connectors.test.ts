@@ -2,23 +2,19 @@ import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import type { ShellWindow } from '#desktop/index.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { jsonReply } from '#dev/kit/reply.ts';
 import { startStandIn } from '#dev/kit/stand-in-server.ts';
 import { channelOf, type ResultOf } from '#shared-types/catalogue.ts';
 import type { ConnectorSnapshot } from '#shared-types/connectors.ts';
 import type { connectorChannels } from '#shared-types/extension-channels.ts';
-import { decodeAnswer, decodeMessage, encodeMessage } from '#shared-types/wire.ts';
 import { ApplicationExit } from '../../exit/index.ts';
 import { SecretBox } from '../../kit/secret-box.ts';
-import { PageChannels, pushToPage } from '../../page-channels.ts';
-import { AccountScope } from '../authentication/index.ts';
 import type { Chat } from '../contract/chat.ts';
 import { SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { McpRuntimeConfiguration } from '../contract/native-runtime.ts';
-import { LocalCliChatHost } from '../LocalCliChatHost.ts';
+import { codeOf, dataOf, openPage } from '../testing/page.ts';
 import { ConnectorRepository } from './connector-repository.ts';
 import { type LocalPluginContribution, startConnectors } from './index.ts';
 
@@ -103,24 +99,8 @@ async function start() {
   const desktop = new FakeDesktop();
   const subscription: { apiKey?: string } = { apiKey: 'service-key' };
   const plugins: LocalPluginContribution[] = [];
-  const pushed: ConnectorSnapshot[] = [];
-  const push = (text: string) => pushed.push(decodeMessage(text).values[0] as ConnectorSnapshot) > 0;
-  const window = { id: 1, page: 7, isOpen: true, push } as unknown as ShellWindow;
-  const mainWindow = {
-    current: window,
-    push: (channel: string, ...values: unknown[]) => pushToPage(window, channel, ...values),
-    onDocumentEnd: () => () => {},
-  };
-  const channels = new PageChannels();
-  const diagnostics = noopLocalCliDiagnostics;
-  const host = new LocalCliChatHost({ channels, mainWindow, isTrustedFrameUrl: () => true, desktop, diagnostics });
-  host.registerRequestHandlers({
-    operations: {},
-    onAuthenticationAuthorized: () => {},
-    clearPendingForWindow: (closed) => account.end(closed),
-    stopAll: () => {},
-  });
-  const account = new AccountScope(() => host.currentAccountContext());
+  const page = openPage<ConnectorSnapshot>(desktop);
+  const { host, account, mainWindow, pushed, invoke, signIn, signOut } = page;
   const exit = new ApplicationExit();
   const claude = join(folder, 'claude');
   const chat = {
@@ -133,7 +113,7 @@ async function start() {
         registry: { getLaunchTarget: () => ({ ok: true, executablePath: claude, registrationId: '1' }) },
         runtime: { binDirectory: '/runtime' },
       },
-      diagnostics,
+      diagnostics: noopLocalCliDiagnostics,
       exit,
     },
     surface: host.surface,
@@ -157,22 +137,8 @@ async function start() {
     await rm(folder, { recursive: true, force: true });
   });
 
-  const invoke = async (channel: string, ...values: unknown[]): Promise<unknown> => {
-    const sender = { window, page: 7, url: 'https://varlune.invalid/', mainFrame: true };
-    return decodeAnswer(await channels.answer(encodeMessage({ channel, values }), sender));
-  };
   const ask = async <Name extends keyof Channels & string>(name: Name, ...values: unknown[]) =>
     (await invoke(channelOf('connectors', name), ...values)) as ResultOf<Channels[Name]>;
-  const signIn = (accountId: string) => {
-    const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
-    return invoke('localCliChat.initializeAuthenticationState', {
-      state: 'authenticated',
-      accountId,
-      expiresAt,
-      accessToken: 'token',
-    });
-  };
-  const signOut = () => invoke('localCliChat.initializeAuthenticationState', { state: 'unauthenticated' });
   await signIn('ada');
   const path = new ConnectorRepository(folder).pathFor('ada');
   /** Stores the servers and switches them on. */
@@ -205,12 +171,6 @@ async function start() {
 
 const stdio = (name: string, more = {}) => ({ transport: 'stdio', name, command: 'node', ...more });
 const http = (name: string, more = {}) => ({ transport: 'http', name, url: 'http://127.0.0.1:9/mcp', ...more });
-
-function dataOf<T>(answer: { ok: true; data: T } | { ok: false; error: { message: string } }): T {
-  if (answer.ok) return answer.data;
-  throw new Error(answer.error.message);
-}
-const codeOf = (answer: unknown): string | undefined => (answer as { error?: { code?: string } }).error?.code;
 
 beforeEach(() => void vi.spyOn(console, 'error').mockImplementation(() => {}));
 

@@ -2,18 +2,14 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import type { ShellWindow } from '#desktop/index.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { startModels } from '#dev/models/index.ts';
 import { channelOf, type ResultOf } from '#shared-types/catalogue.ts';
 import type { modelCatalogChannels } from '#shared-types/extension-channels.ts';
 import type { ModelCatalogChangedEvent } from '#shared-types/model-catalog.ts';
-import { decodeAnswer, decodeMessage, encodeMessage } from '#shared-types/wire.ts';
 import { SecretBox } from '../../kit/secret-box.ts';
-import { PageChannels, pushToPage } from '../../page-channels.ts';
-import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { RuntimeSelectionUsage } from '../interaction/execution-selection.ts';
-import { LocalCliChatHost } from '../LocalCliChatHost.ts';
+import { codeOf, dataOf, openPage } from '../testing/page.ts';
 import { createDeletionRuntime } from './deletion-runtime.ts';
 import { ModelCatalogCoordinator } from './model-catalog-coordinator.ts';
 import { serveModelCatalog } from './model-catalog-host.ts';
@@ -29,29 +25,8 @@ async function start() {
     await provider.stop();
     await rm(folder, { recursive: true, force: true });
   });
-  const pushed: ModelCatalogChangedEvent[] = [];
-  const push = (text: string) => pushed.push(decodeMessage(text).values[0] as ModelCatalogChangedEvent) > 0;
-  const window = { id: 1, page: 7, isOpen: true, push } as unknown as ShellWindow;
-  const mainWindow = {
-    current: window,
-    push: (channel: string, ...values: unknown[]) => pushToPage(window, channel, ...values),
-    onDocumentEnd: () => () => {},
-  };
-  const channels = new PageChannels();
   const desktop = new FakeDesktop();
-  const host = new LocalCliChatHost({
-    channels,
-    mainWindow,
-    isTrustedFrameUrl: () => true,
-    desktop,
-    diagnostics: noopLocalCliDiagnostics,
-  });
-  host.registerRequestHandlers({
-    operations: {},
-    onAuthenticationAuthorized: () => {},
-    clearPendingForWindow: () => {},
-    stopAll: () => {},
-  });
+  const { host, mainWindow, pushed, invoke, signIn } = openPage<ModelCatalogChangedEvent>(desktop);
 
   const usage: RuntimeSelectionUsage[] = [];
   const hold = { usage, release: vi.fn(), rollback: vi.fn() };
@@ -73,17 +48,8 @@ async function start() {
   const currentAccountContext = () => host.currentAccountContext();
   serveModelCatalog({ surface, mainWindow, currentAccountContext, coordinator, deletionRuntime, fetch });
 
-  const invoke = async (channel: string, ...values: unknown[]): Promise<unknown> => {
-    const sender = { window, page: 7, url: 'https://varlune.invalid/', mainFrame: true };
-    return decodeAnswer(await channels.answer(encodeMessage({ channel, values }), sender));
-  };
   const ask = async <Name extends keyof Channels & string>(name: Name, ...values: unknown[]) =>
     (await invoke(channelOf('modelSettings', name), ...values)) as ResultOf<Channels[Name]>;
-  const signIn = (accountId: string) => {
-    const expiresAt = new Date(Date.now() + 3_600_000).toISOString();
-    const state = { state: 'authenticated', accountId, expiresAt, accessToken: 'token' };
-    return invoke('localCliChat.initializeAuthenticationState', state);
-  };
   await signIn('ada');
 
   const input = { name: 'Mine', baseUrl: provider.url, apiKey: 'secret', models: modelsNamed('a', 'b') };
@@ -97,13 +63,6 @@ async function start() {
 }
 
 const modelsNamed = (...ids: string[]) => ids.map((modelId) => ({ modelId, displayName: modelId }));
-
-function dataOf<T>(answer: { ok: true; data: T } | { ok: false; error: { message: string } }): T {
-  if (answer.ok) return answer.data;
-  throw new Error(answer.error.message);
-}
-
-const codeOf = (answer: unknown): string | undefined => (answer as { error?: { code?: string } }).error?.code;
 
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 
