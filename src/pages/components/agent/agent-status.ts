@@ -1,5 +1,5 @@
 import { translate, type MessageKey } from '#pages/messages/locale.ts';
-import type { Placement, WorkStatus } from '#pages/workspace/records.ts';
+import type { CloudAgent, Placement, WorkStatus } from '#pages/workspace/records.ts';
 
 export type AgentDisplayStatus =
   | 'online'
@@ -54,6 +54,17 @@ export function agentStatusLabel(status: AgentDisplayStatus, errorMessage?: stri
   if (!errorMessage.includes('wake_failed')) return errorMessage;
   return `${translate('agent.goneReason.wakeFailed')}\n${translate('agent.goneReason.wakeFailedRetryHint')}`;
 }
+
+/** An agent as `AgentStatusIndicator` shows it, with its work in the background. */
+export const indicatorOf = (agent: CloudAgent, daemonConnected: boolean) => ({
+  status: agent.placementStatus,
+  workStatus: agent.workStatus,
+  standbyAt: agent.standbyAt,
+  errorMessage: agent.errorMessage,
+  daemonConnected,
+  backgroundTaskCount: agent.backgroundTasks?.length,
+  backgroundTaskTooltip: backgroundTaskTooltip(agent),
+});
 
 /** Names the one task in the background, or counts them. */
 export function backgroundTaskTooltip({ backgroundTasks = [] }: WorkStatus): string {
