@@ -15,7 +15,7 @@ async function write(own: Partial<SessionExecutionOptions> = {}) {
   const { catalog, managedCliRegistry } = surroundings({} as never);
   const live = liveSessions({
     drafts: { get: () => draft, titleOf: () => '', accepted: () => {} },
-    stateOfFolder: async () => world.folder,
+    stateOfFolder: async () => (world.folder === 'gone' ? Promise.reject(new Error('ENOENT')) : world.folder),
     catalog: { ...catalog, getCatalogRevision: () => world.catalog },
     managedCliRegistry: {
       ...managedCliRegistry,
@@ -55,6 +55,7 @@ it.each<[string, (written: Written) => unknown]>([
   ['another permission mode', ({ draft }) => (draft.permissionMode = 'full_access')],
   ['incognito', ({ draft }) => (draft.persistenceMode = 'ephemeral')],
   ['other instructions in the folder', ({ world }) => (world.folder = 'changed')],
+  ['the end of the folder', ({ world }) => (world.folder = 'gone')],
   ['a change in the list of models', ({ world }) => world.catalog++],
   ['an update of the agent', ({ world }) => (world.version = '2')],
   ['another key', ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale()],

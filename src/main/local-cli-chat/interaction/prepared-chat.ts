@@ -100,7 +100,8 @@ export class PreparedChat {
   async #basisOf(start: SessionStart): Promise<string | undefined> {
     const { launchTarget, stateOfFolder } = this.#options;
     const { registrationId } = launchTarget(start.vendorType);
-    const folder = await stateOfFolder(start.workingDirectory);
+    // Where the folder is gone, the launch tells so.
+    const folder = await stateOfFolder(start.workingDirectory).catch(() => undefined);
     return folder === undefined ? undefined : JSON.stringify([start, registrationId, folder]);
   }
 }

@@ -1,5 +1,6 @@
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { jsonIn, objectIn } from '../../kit/json.ts';
 
 /** What Claude Code reads when it starts, and not again before the first message. */
 const READ_ONCE = [
@@ -16,25 +17,30 @@ const READ_ONCE = [
   '.git/HEAD',
 ];
 
-/** Another text as soon as one of these files has changed, for the folder and those above it, or the folder is another one. */
+/** Another text as soon as one of these has changed, in the folder or above it, or the folder has given way to another. */
 export async function stateOfStartupFiles(workingDirectory: string, home: string): Promise<string> {
-  const files = [...foldersFrom(workingDirectory), home].flatMap((folder) =>
-    READ_ONCE.map((name) => join(folder, name)),
-  );
-  const changes = files.map((file) =>
-    stat(file).then(
-      ({ ino, mtimeMs, size }) => `${ino} ${mtimeMs} ${size}`,
-      () => '',
-    ),
-  );
-  const identity = stat(workingDirectory).then(
-    ({ dev, ino }) => `${dev} ${ino}`,
-    () => '',
-  );
-  return (await Promise.all([identity, ...changes])).join();
+  const folders = [...foldersFrom(workingDirectory), home];
+  const files = folders.flatMap((folder) => READ_ONCE.map((name) => join(folder, name)));
+  const states = [identityOf(workingDirectory), serversOfUser(home), ...files.map(stateOf)];
+  return JSON.stringify(await Promise.all(states));
 }
 
-function foldersFrom(folder: string): string[] {
+const foldersFrom = (folder: string): string[] => {
   const above = dirname(folder);
   return above === folder ? [folder] : [folder, ...foldersFrom(above)];
-}
+};
+
+const identityOf = async (folder: string): Promise<unknown> => {
+  const { dev, ino } = await stat(folder);
+  return [dev, ino];
+};
+
+const stateOf = (file: string): Promise<unknown> =>
+  stat(file).then(
+    ({ ino, mtimeMs, size }) => [ino, mtimeMs, size],
+    () => undefined,
+  );
+
+/** They stand in a file that Claude Code writes all the time. */
+const serversOfUser = async (home: string): Promise<unknown> =>
+  objectIn(jsonIn(await readFile(join(home, '.claude.json'), 'utf8').catch(() => ''))).mcpServers;
