@@ -3,11 +3,11 @@ import type { Session } from './pipe.ts';
 /** What may wait for a page that does not answer, in characters. */
 const LARGEST_BACKLOG = 64 * 1024 * 1024;
 
-/** A longer message goes in pieces: the browser hangs up on a command of 100 MB. */
-const LONGEST_PIECE = 1024 * 1024;
-
-/** Beyond this, messages go one after the other: in between the page can draw and take a key. */
-const LARGEST_DELIVERY = 64 * 1024;
+/**
+ * A longer message goes in pieces. The page takes in small ones many times as fast, and can draw and take a key in
+ * between.
+ */
+const LONGEST_PIECE = 64 * 1024;
 
 /** One document in the main frame of a window, from its first script to the moment when it is replaced. */
 export class Page {
@@ -74,7 +74,7 @@ export class Page {
 
   #takePieces(): string[] {
     let size = 0;
-    const end = this.#pieces.findIndex((piece) => (size += piece.length) > LARGEST_DELIVERY);
+    const end = this.#pieces.findIndex((piece) => (size += piece.length) > LONGEST_PIECE);
     return this.#pieces.splice(0, end === -1 ? this.#pieces.length : Math.max(1, end));
   }
 }
