@@ -208,7 +208,13 @@ test('the link that the settings show opens a page for the chats in another brow
   await page.getByRole('button', { name: 'Remote management' }).click();
   await workbench.part('remoteAccessSettings-switch').click();
   await workbench.part('remoteAccessSettings-add').click();
-  const link = await workbench.part('remoteAccessSettings-link').inputValue();
+  const address = workbench.part('remoteAccessSettings-link');
+  const firstLink = await address.inputValue();
+  const again = workbench.part('remoteAccessSettings-regenerate');
+  await again.press('Enter');
+  await expect.poll(() => address.inputValue()).not.toBe(firstLink);
+  await again.and(page.locator(':focus')).waitFor();
+  const link = await address.inputValue();
   await expect.poll(() => surroundings.service.relay.computerIds).toHaveLength(1);
 
   const remote = await browser.newPage({ ignoreHTTPSErrors: true });

@@ -1,5 +1,5 @@
 import type { App } from 'vue';
-import { installFocusRing, installTooltips } from '#pages/kit/controls/index.ts';
+import { installFocusReturn, installFocusRing, installTooltips } from '#pages/kit/controls/index.ts';
 import { applySkinPreference, watchSkinPreference } from './skin-preference.ts';
 
 export { resolveDefaultSkinAssetUrl } from './skin-assets.ts';
@@ -19,5 +19,6 @@ export function install(app: App): void {
   const stop = watchSkinPreference(document);
   installTooltips(document);
   installFocusRing(document);
+  installFocusReturn(document);
   app.onUnmount(stop);
 }

@@ -2,6 +2,7 @@ export type { ChoiceOption } from './choice.ts';
 export { isTopmostModal, setDiscardQuestion, useModal, type Modal } from './modal.ts';
 export type { PopupAnchor, PopupPlacement } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
+export { installFocusReturn } from './focus-return.ts';
 export { installFocusRing } from './focus-ring.ts';
 export { installTooltips } from './tooltips.ts';
 export { default as UiButton } from './UiButton.vue';

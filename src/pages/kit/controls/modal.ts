@@ -102,8 +102,7 @@ export function setDiscardQuestion(ask: () => Promise<boolean>): void {
   mayDiscard = ask;
 }
 
-const focusable =
-  'button:not(:disabled), input:not(:disabled), textarea:not(:disabled), select:not(:disabled), a[href], [tabindex="0"]';
+const focusable = ':is(button, input, textarea, select):not(:disabled), a[href], summary, [tabindex="0"]';
 
 export function keepTabInside(dialog: HTMLElement, event: KeyboardEvent): void {
   const elements = [...dialog.querySelectorAll<HTMLElement>(focusable)].filter(
