@@ -17,6 +17,8 @@ const USAGE = `npm start -- [options]
   --debug-port N     let a test drive the pages on this port (0 picks one)
   --json             print one JSON line for each milestone`;
 
+const COMPILE_CACHE_PAUSE_MS = 10_000;
+
 const options = readOptions();
 const ownHome = homedir();
 const profile = options.profile === undefined ? join(ownHome, '.varlune-start') : resolve(options.profile);
@@ -25,7 +27,7 @@ let standIns: StandIns | undefined;
 // A start that fails says one line; with --json standard output is for the milestones alone.
 const log = options.json ? console.error : console.log;
 const earlyLines: unknown[][] = [];
-console.log = (...values) => void earlyLines.push(values);
+console.log = console.info = console.debug = (...values) => void earlyLines.push(values);
 
 // Nobody may be reading any more; a line about that would fail in its turn, for ever.
 for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {});
@@ -61,7 +63,8 @@ async function run(): Promise<void> {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void program.quit());
   const service = options.service ?? standIns?.serviceOrigin;
   report('ready', { debugPort: program.debugPort, service, pid: process.pid }, welcome(program));
-  flushCompileCache();
+  // The writing holds everything up while the pages ask for what they show first; an end by the user writes it as well.
+  setTimeout(flushCompileCache, COMPILE_CACHE_PAUSE_MS).unref();
 
   const { isRestartDue } = await program.ended;
   await standIns?.stop();

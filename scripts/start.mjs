@@ -9,14 +9,26 @@ await Promise.all([installPackages(), installSystemPackages()]);
 const [{ ok, output }] = await Promise.all([buildProgram(), makeScriptRuntime()]);
 if (!ok) giveUp(output);
 
-const program = spawn(runtime, [join(root, 'scripts/program.mjs'), ...process.argv.slice(2)], {
-  env: usersEnvironment(),
-  stdio: 'inherit',
-});
-for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
-program.on('exit', (code, signal) => {
-  process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1);
-});
+const script = join(root, 'scripts/program.mjs');
+const environment = usersEnvironment();
+// npm puts the pinned runtime first on the path, so that from the second start on it runs this script too.
+if (process.execPath === runtime) await becomeProgram();
+else runProgram();
+
+async function becomeProgram() {
+  for (const name of Object.keys(process.env)) if (!(name in environment)) delete process.env[name];
+  Object.assign(process.env, environment);
+  process.argv[1] = script;
+  await import('./program.mjs');
+}
+
+function runProgram() {
+  const program = spawn(runtime, [script, ...process.argv.slice(2)], { env: environment, stdio: 'inherit' });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+  program.on('exit', (code, signal) => {
+    process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1);
+  });
+}
 
 /** The agents inherit it and work in other projects: what npm has added for this one must not reach them. */
 function usersEnvironment() {

@@ -26,6 +26,7 @@ export class FakeShell implements DesktopShell {
   async openWindow(options: WindowOptions): Promise<FakeWindow> {
     const window = new FakeWindow(this.windows.length + 1, options, this.options);
     this.windows.push(window);
+    options.onCreated?.(window);
     return window;
   }
 

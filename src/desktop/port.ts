@@ -95,6 +95,8 @@ export interface WindowOptions {
    * `data-system-title-bar`.
    */
   readonly titleBar?: boolean;
+  /** The window is there, and so may be the first questions of its page at any moment. */
+  onCreated?(window: ShellWindow): void;
   /** The user, the desktop or the page asks to close the window. "hide" keeps the page and everything in it. */
   onCloseRequest(): 'hide' | 'close';
 }

@@ -1,7 +1,4 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { createCertificateTrust } from '#desktop/certificate-trust.ts';
-import { type DesktopShell, startDesktopShell } from '#desktop/index.ts';
 import type { DesktopServices } from '#desktop/services/index.ts';
 import { channelOf } from '#shared-types/catalogue.ts';
 import {
@@ -23,77 +20,44 @@ import {
   FileActions,
 } from './desktop-files/index.ts';
 import type { Desktop, Folders } from './desktop.ts';
-import { type ApplicationExit, backgroundWorkSealed, UnfinishedWork } from './exit/index.ts';
+import { type ApplicationExit, backgroundWorkSealed } from './exit/index.ts';
 import { watchDiskSpace } from './kit/disk-space.ts';
 import { SecretBox } from './kit/secret-box.ts';
-import { noopLocalCliDiagnostics } from './local-cli-chat/diagnostics/index.ts';
-import { accessOnlineService, isOnThisComputer, privateHostOf } from './online-service.ts';
-import { PageChannels } from './page-channels.ts';
-import { PageServer, RESOURCE_SCHEME } from './page-server.ts';
-import { createProvisioning, type ProvisioningOptions } from './provisioning/index.ts';
+import { type ComposedWindow, GOOGLE_SIGN_IN, PAGES_ORIGIN } from './compose-window.ts';
+import { createProvisioning } from './provisioning/index.ts';
 import type { Publish } from './provisioning/ports.ts';
 import { createKeptText } from './kept-text.ts';
 import { createSecretOperations } from './secret-operations.ts';
 import { BrowserReturns } from './sign-in/index.ts';
 import { SupportBundles } from './support/support-bundles.ts';
-import { contextMenuLabels, HostTray, SettingsOpener } from './tray/index.ts';
+import { HostTray, SettingsOpener } from './tray/index.ts';
 import { BackgroundMaintenanceQueue, FeedUpdater, UpdateManager } from './updates/index.ts';
-import { createWindowOperations, MainWindow } from './window/index.ts';
-
-/** Settings of the program itself, which no user changes. */
-export interface BuildSettings {
-  readonly serviceOrigin: string;
-  /** Holds "certs/ca.crt", the authority that may vouch for the service. */
-  readonly authorityFolder?: string;
-  /** Where releases of the program are published. Without one it never looks for them by itself. */
-  readonly updateFeed?: string;
-  /** Where the agents come from. Left out, npm asks the registry that it is configured with. */
-  readonly packageRegistries?: ProvisioningOptions['registries'];
-}
+import { createWindowOperations } from './window/index.ts';
 
 export interface DesktopOptions {
-  readonly settings: BuildSettings;
+  readonly window: ComposedWindow;
   readonly services: DesktopServices;
   readonly exit: ApplicationExit;
   readonly folders: Folders;
   /** Starts this program: an executable and its arguments. */
   readonly startCommand: readonly string[];
-  readonly headless: boolean;
-  readonly debugPort?: number;
 }
 
 export interface ComposedDesktop {
   readonly desktop: Desktop;
-  readonly shell: DesktopShell;
-  readonly mainWindow: MainWindow;
   readonly tray: HostTray;
   readonly updates: UpdateManager;
 }
 
-const PAGES_ORIGIN = 'https://varlune.invalid';
-const GOOGLE_SIGN_IN = 'https://accounts.google.com/o/oauth2/v2/auth';
-
 /** The shell of the program: each part is made from those above it, and what is made first ends last. */
-export async function composeDesktop(options: DesktopOptions): Promise<ComposedDesktop> {
-  const { settings, services, exit, folders, startCommand, headless, debugPort } = options;
+export function composeDesktop(options: DesktopOptions): ComposedDesktop {
+  const { window, services, exit, folders, startCommand } = options;
+  const { settings, diagnostics, trust, onlineService, channels, pages, mainWindow, unfinishedWork, quit } = window;
   const { updateFeed } = settings;
   const { locale, dialogs, opener } = services;
   const { version } = product;
-  const diagnostics = noopLocalCliDiagnostics;
   const secrets = new SecretBox(services.secrets);
 
-  const trust = createCertificateTrust({
-    resourcesDirectory: settings.authorityFolder,
-    scriptDirectory: import.meta.dirname,
-    packageName: product.name,
-    logToConsole: (level, values) => console[level](...values),
-  });
-  const onlineService = accessOnlineService(settings.serviceOrigin, trust);
-
-  /** The user's own wish. */
-  const quit = (): void => {
-    if (!unfinishedWork.ask()) exit.request().catch(console.error);
-  };
   const maintenance = new BackgroundMaintenanceQueue();
   const updates = new UpdateManager({
     version,
@@ -112,34 +76,8 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
   });
   exit.onExit(() => updates.installAtExit());
 
-  const channels = new PageChannels();
-  const pages = new PageServer({ folder: join(folders.resources, 'pages'), serviceOrigin: onlineService.origin });
-  const shell = await startDesktopShell({
-    appId: 'varlune',
-    title: 'Varlune',
-    backgroundColor: '#F7F7F7',
-    profileDirectory: join(folders.userData, 'pages'),
-    origin: PAGES_ORIGIN,
-    preload: await readFile(join(folders.resources, 'preload/index.js'), 'utf8'),
-    serve: pages.serve,
-    onRequest: channels.answer,
-    resourceScheme: RESOURCE_SCHEME,
-    privateHost: privateHostOf(onlineService, trust),
-    editMenu: contextMenuLabels(locale),
-    neededHosts: isOnThisComputer(onlineService) ? [] : [new URL(GOOGLE_SIGN_IN).hostname],
-    onQuitRequest: quit,
-    onReopen: () => void mainWindow.show(),
-    onLost(error) {
-      console.error('[Window]', error.message);
-      void exit.force();
-    },
-    headless,
-    debugPort,
-  });
-  exit.onExit(() => shell.quit());
-  const mainWindow = new MainWindow({ shell, diagnostics, onClosed: quit });
+  exit.onExit(() => window.shell.quit());
   exit.onExit(watchDiskSpace(folders.home, () => mainWindow.push(channelOf('desktop', 'onDiskFull'))));
-  const unfinishedWork = new UnfinishedWork(mainWindow);
 
   const daemon = new DaemonManager({
     productFolder: folders.product,
@@ -277,5 +215,5 @@ export async function composeDesktop(options: DesktopOptions): Promise<ComposedD
     signedIn: acceptFileActions,
     signedOut: () => fileActions.operations.cancelAll(),
   };
-  return { desktop, shell, mainWindow, tray, updates };
+  return { desktop, tray, updates };
 }

@@ -1,6 +1,7 @@
-import { createDesktopServices, type Dialogs } from '#desktop/services/index.ts';
-import { type BuildSettings, composeDesktop } from './compose-desktop.ts';
-import { ApplicationExit } from './exit/index.ts';
+import type { DesktopServices } from '#desktop/services/index.ts';
+import { LockedSingleInstance } from '#desktop/services/single-instance.ts';
+import { type BuildSettings, composeWindow } from './compose-window.ts';
+import { ApplicationExit } from './exit/application-exit.ts';
 import { errorMessage } from './kit/errors.ts';
 import { readFolders } from './varlune-paths.ts';
 
@@ -31,32 +32,34 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
   const folders = readFolders();
   const startCommand = [process.execPath, ...process.execArgv, ...process.argv.slice(1)];
   const exit = new ApplicationExit();
-  let dialogs: Dialogs | undefined;
-  try {
-    const services = await createDesktopServices({
-      appId: 'varlune',
-      appName: 'Varlune',
-      dataFolder: folders.userData,
-      startCommand,
-      environment: process.env,
-    });
+  const openServices = async (): Promise<DesktopServices> => {
+    const { createDesktopServices } = await import('#desktop/services/index.ts');
+    const { userData: dataFolder } = folders;
+    const names = { appId: 'varlune', appName: 'Varlune' };
+    const services = await createDesktopServices({ ...names, dataFolder, startCommand, environment: process.env });
     exit.onExit(() => services.close());
-    if (showsFailure) dialogs = services.dialogs;
-    if (!(await services.singleInstance.acquire())) {
+    return services;
+  };
+  let services: DesktopServices | undefined;
+  try {
+    const instance = new LockedSingleInstance(folders.userData);
+    exit.onExit(() => instance.close());
+    if (!(await instance.acquire())) {
       await exit.request();
       return undefined;
     }
-    const settings = await readSettings();
-    const shellOptions = { settings, services, exit, folders, startCommand, headless, debugPort };
-    const { desktop, shell, mainWindow, tray, updates } = await composeDesktop(shellOptions);
-    // The larger part of the host is loaded while the browser starts.
+    const window = await composeWindow({ settings: await readSettings(), exit, folders, headless, debugPort });
+    const { composeDesktop } = await import('./compose-desktop.ts');
+    services = await openServices();
+    const { desktop, tray, updates } = composeDesktop({ window, services, exit, folders, startCommand });
     const { composeLocalChat } = await import('./local-cli-chat/composition/index.ts');
     await composeLocalChat(desktop);
     // No page before everything is there that it may ask for.
+    const { mainWindow, shell } = window;
     await mainWindow.open();
     await mainWindow.show();
     tray.create();
-    services.singleInstance.onSecondStart(() => void mainWindow.show());
+    instance.onSecondStart(() => void mainWindow.show());
     return {
       debugPort: shell.debugPort,
       keepsSecrets: desktop.secrets.isAvailable,
@@ -64,8 +67,10 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
       quit: () => exit.force(),
     };
   } catch (error) {
+    if (showsFailure) services ??= await openServices().catch(() => undefined);
     await exit.force();
-    await dialogs?.showError({ title: 'Varlune', message: errorMessage(error) }).catch(() => {});
+    if (showsFailure)
+      await services?.dialogs.showError({ title: 'Varlune', message: errorMessage(error) }).catch(() => {});
     throw error;
   }
 }

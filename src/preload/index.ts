@@ -41,6 +41,7 @@ export function start(line: PageLine): void {
     }),
   };
 
-  console.log('[bridge] ready');
+  // Whoever listens to the page gets the place of a line with it, which here would cost a second parsing of this script.
+  queueMicrotask(() => console.log('[bridge] ready'));
   for (const [name, value] of Object.entries(bridge)) Object.defineProperty(window, name, { value, enumerable: true });
 }

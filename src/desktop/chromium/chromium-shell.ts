@@ -53,6 +53,7 @@ export class ChromiumShell implements DesktopShell {
     const browser = await (this.#browser ??= this.#startBrowser());
     const window = new ChromiumWindow(++this.#lastWindow, options, this.#options);
     this.#windows.add(window);
+    options.onCreated?.(window);
     try {
       await this.#fill(window, browser);
     } catch (error) {

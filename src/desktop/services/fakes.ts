@@ -59,10 +59,6 @@ export class FakeDesktop implements DesktopServices {
     onSuspend: (listener) => this.suspend.on(listener),
     onResume: (listener) => this.resume.on(listener),
   };
-  readonly singleInstance: DesktopServices['singleInstance'] = {
-    acquire: async () => true,
-    onSecondStart: (listener) => this.secondStart.on(listener),
-  };
   readonly taskbarBadge: DesktopServices['taskbarBadge'] = { setOverlay: async () => {} };
 
   async close(): Promise<void> {}

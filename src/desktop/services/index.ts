@@ -2,7 +2,6 @@ import { linuxServices } from './linux/index.ts';
 import { macosServices } from './macos.ts';
 import type { DesktopServicesOptions, SystemServices } from './options.ts';
 import type { DesktopServices } from './ports.ts';
-import { LockedSingleInstance } from './single-instance.ts';
 import { windowsServices } from './windows.ts';
 
 export type { DesktopServicesOptions } from './options.ts';
@@ -10,17 +9,7 @@ export * from './ports.ts';
 
 /** Ready within a few seconds on every desktop: a service that is missing answers so when it is used. */
 export async function createDesktopServices(options: DesktopServicesOptions): Promise<DesktopServices> {
-  const singleInstance = new LockedSingleInstance(options.dataFolder);
-  const services = await systemServices(options);
-  return {
-    ...services,
-    singleInstance,
-    locale: new Intl.DateTimeFormat().resolvedOptions().locale,
-    async close() {
-      singleInstance.close();
-      await services.close();
-    },
-  };
+  return { ...(await systemServices(options)), locale: new Intl.DateTimeFormat().resolvedOptions().locale };
 }
 
 function systemServices(options: DesktopServicesOptions): Promise<SystemServices> {

@@ -15,4 +15,4 @@ export interface DesktopServicesOptions {
 }
 
 /** What each operating system does in its own way. */
-export type SystemServices = Omit<DesktopServices, 'singleInstance' | 'locale'>;
+export type SystemServices = Omit<DesktopServices, 'locale'>;

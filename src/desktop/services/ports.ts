@@ -7,13 +7,12 @@ export interface DesktopServices {
   readonly opener: Opener;
   readonly loginItem: LoginItem;
   readonly power: Power;
-  readonly singleInstance: SingleInstance;
   readonly taskbarBadge: TaskbarBadge;
   /** The language of the user's desktop as a language tag, such as "zh-CN". */
   readonly locale: string;
   /** Where the user keeps documents. */
   readonly documentsFolder: string;
-  /** Takes the tray icon away, gives the instance lock back and leaves the desktop's buses. */
+  /** Takes the tray icon away and leaves the desktop's buses. */
   close(): Promise<void>;
 }
 
@@ -126,12 +125,6 @@ export interface LoginItem {
 export interface Power {
   onSuspend(listener: () => void): () => void;
   onResume(listener: () => void): () => void;
-}
-
-export interface SingleInstance {
-  /** Whether this is the only running program on its data folder. If not, the running one was told of this start. */
-  acquire(): Promise<boolean>;
-  onSecondStart(listener: () => void): () => void;
 }
 
 export interface TaskbarBadge {

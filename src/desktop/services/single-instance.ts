@@ -4,7 +4,6 @@ import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Emitter } from '#app-shared/base/disposables.ts';
-import type { SingleInstance } from './ports.ts';
 
 const SQLITE_BUSY = 5;
 const LONGEST_SOCKET_PATH = 100;
@@ -13,7 +12,7 @@ const LONGEST_SOCKET_PATH = 100;
  * The running program holds a lock and listens on a local socket, where later starts report. The lock is that of an
  * empty database: the operating system frees it however the program ends, which no file of our own would be.
  */
-export class LockedSingleInstance implements SingleInstance {
+export class LockedSingleInstance {
   readonly #folder: string;
   readonly #address: string;
   readonly #secondStarts = new Emitter<void>();
@@ -25,6 +24,7 @@ export class LockedSingleInstance implements SingleInstance {
     this.#address = addressOf(folder);
   }
 
+  /** Whether this is the only running program on its data folder. If not, the running one was told of this start. */
   async acquire(): Promise<boolean> {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     if (!this.#takeLock()) {

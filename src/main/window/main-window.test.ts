@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events';
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { DesktopShell, ShellWindow, WindowEvents, WindowState } from '#desktop/index.ts';
+import type { DesktopShell, ShellWindow, WindowEvents, WindowOptions, WindowState } from '#desktop/index.ts';
 import { decodeMessage } from '#shared-types/wire.ts';
 import { SettingsOpener } from '../tray/index.ts';
 import { MainWindow } from './main-window.ts';
@@ -51,9 +51,10 @@ beforeEach(() => {
 });
 
 function createMainWindow(): MainWindow {
-  const openWindow = async () => {
+  const openWindow = async ({ onCreated }: WindowOptions) => {
     const window = new FakeWindow(windows.length + 1);
     windows.push(window);
+    onCreated?.(window as unknown as ShellWindow);
     return window as unknown as ShellWindow;
   };
   return new MainWindow({ shell: { openWindow } as Pick<DesktopShell, 'openWindow'>, diagnostics: { emit }, onClosed });

@@ -42,7 +42,7 @@ export class MainWindow implements MainWindowAccess {
 
   async show(): Promise<ShellWindow | undefined> {
     try {
-      const window = this.current ?? (await this.open());
+      const window = await (this.#opening ?? this.current ?? this.open());
       await window.show();
       return window;
     } catch (error) {
@@ -73,27 +73,36 @@ export class MainWindow implements MainWindowAccess {
   }
 
   async #open(): Promise<ShellWindow> {
-    const window = await this.#options.shell.openWindow({
-      path: '/',
-      size: { width: 1280, height: 800 },
-      minimumSize: { width: 800, height: 600 },
-      titleBar: false,
-      onCloseRequest: () => 'hide',
-    });
+    try {
+      const window = await this.#options.shell.openWindow({
+        path: '/',
+        size: { width: 1280, height: 800 },
+        minimumSize: { width: 800, height: 600 },
+        titleBar: false,
+        onCreated: (created) => this.#follow(created),
+        onCloseRequest: () => 'hide',
+      });
+      window.on('pageStarted', () => this.#documentEnds.emit({ windowId: window.id, reason: 'replaced' }));
+      // The first page has loaded meanwhile.
+      if (window.page !== undefined) this.#pageLoads.emit(window.page);
+      this.#pushState();
+      return window;
+    } catch (error) {
+      this.#window = undefined;
+      throw error;
+    }
+  }
+
+  #follow(window: ShellWindow): void {
     this.#window = window;
     const endDocument = (reason: DocumentEnd['reason']) => () =>
       this.#documentEnds.emit({ windowId: window.id, reason });
     window.on('state', () => this.#pushState());
-    window.on('pageStarted', endDocument('replaced'));
     window.on('pageLoaded', (page) => this.#pageLoads.emit(page));
     window.on('pageLost', (loss) => this.#reportLoss(loss));
     window.on('pageLost', endDocument('lost'));
     window.on('closed', endDocument('closed'));
     if (process.platform !== 'darwin') window.on('closed', this.#options.onClosed);
-    // The first page has loaded meanwhile.
-    if (window.page !== undefined) this.#pageLoads.emit(window.page);
-    this.#pushState();
-    return window;
   }
 
   #pushState(): void {
