@@ -11,5 +11,17 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'es2024',
     chunkSizeWarningLimit: 4096,
+    rolldownOptions: {
+      output: {
+        // What the first screen needs comes in one piece: each request takes its turn in the host, which is busy then.
+        codeSplitting: {
+          groups: [
+            // Apart, as Chinese makes the browser keep every letter of a script in twice the room.
+            { name: 'texts', test: /app-shared.src.messages.[\w-]+\.json/, priority: 1 },
+            { name: 'start', test: /src.pages.(main\.ts|views.local-cli.LocalCli\w+View\.vue)$/ },
+          ],
+        },
+      },
+    },
   },
 });

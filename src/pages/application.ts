@@ -1,11 +1,24 @@
 import './styles/index.css';
 import { createPinia } from 'pinia';
 import { createApp } from 'vue';
+import { boundedWait } from '#app-shared/base/clock.ts';
 import App from './App.vue';
+import { useAuthStore } from './auth/index.ts';
 import { catchLinks } from './kit/links.ts';
 import { appRouter } from './router/index.ts';
 import { applyInitialSkin, install as installSkins } from './skins/index.ts';
+import { useStartupStore } from './stores/startup.ts';
+
+const LONGEST_BLANK_MS = 150;
 
 catchLinks(window);
+const application = createApp(App).use(createPinia());
+
+// Mostly the host has the answers ready, and what is drawn first is what the user gets to see.
+const auth = useAuthStore();
+const signIn = auth.restore().then(() => auth.canBootstrapAuthenticatedData && auth.initializeLocalCliAuthentication());
+const answers = Promise.all([useStartupStore().runPreflight(), signIn]);
 await applyInitialSkin();
-createApp(App).use(createPinia()).use(appRouter).use({ install: installSkins }).mount('#app');
+await boundedWait(answers, LONGEST_BLANK_MS).catch(() => {});
+
+application.use(appRouter).use({ install: installSkins }).mount('#app');

@@ -35,14 +35,6 @@ const scheduler = new MarkdownWorkerScheduler({
   },
 });
 
-/** The lexer's patterns are compiled at their first uses, for narrow and for wide characters: not within a first answer. */
-globalThis.requestIdleCallback?.(() => {
-  const text =
-    '# a\n\n**a** *a* `a` [a](a) ~~a~~ \\(a\\)\n\n1. a\n   - [ ] a\n\n> a\n\n|a|\n|-|\n|a|\n\n```a\na\n```\n';
-  const options = { breaks: false, allowHorizontalRules: true, streaming: true };
-  for (const letter of 'ab文字') parseMarkdownWithin(LONGEST_PAGE_PARSE, text.replaceAll('a', letter), options);
-});
-
 /**
  * The parsed text of a part, nothing until there is one. What is quick to parse is there at once; `onLate` tells that a
  * document has come from the worker and is on the screen.
