@@ -1,7 +1,6 @@
 import { ChromiumShell } from './chromium/chromium-shell.ts';
 import type { DesktopShell, ShellOptions } from './port.ts';
 
-export { BrowserMissingError } from './chromium/program.ts';
 export type * from './port.ts';
 
 /** Fails with a `BrowserMissingError`, whose message says what to install, when nothing can draw the windows. */

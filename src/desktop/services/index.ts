@@ -4,7 +4,6 @@ import type { DesktopServicesOptions, SystemServices } from './options.ts';
 import type { DesktopServices } from './ports.ts';
 import { windowsServices } from './windows.ts';
 
-export type { DesktopServicesOptions } from './options.ts';
 export * from './ports.ts';
 
 /** Ready within a few seconds on every desktop: a service that is missing answers so when it is used. */

@@ -7,4 +7,4 @@ export { provideModelCatalog } from './model-catalog-source.ts';
 export * from './records.ts';
 export { reportFailure } from './report-failure.ts';
 export { useLocalCliChatStore } from './store.ts';
-export type { LocalCliChat, LoadOptions, PluginReference, SendOptions } from './surface.ts';
+export type { LocalCliChat, PluginReference } from './surface.ts';

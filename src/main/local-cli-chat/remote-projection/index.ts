@@ -2,4 +2,4 @@
 export { RemoteEventStream } from './event-stream.ts';
 export { safeBaseName } from './local-paths.ts';
 export { projectRemoteOperationResult } from './operation-results.ts';
-export { RemoteProjection, type RemoteProjectionOptions } from './projection.ts';
+export { RemoteProjection } from './projection.ts';

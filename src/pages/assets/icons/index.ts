@@ -1,5 +1,5 @@
 export { default as SkinSvgIcon } from './SkinSvgIcon.vue';
-export { errorIconUrl, glyphs, type GlyphName } from './glyphs.ts';
+export { errorIconUrl, glyphs } from './glyphs.ts';
 export {
   addIconUrl,
   claudeLogoUrl,
@@ -9,5 +9,4 @@ export {
   looseIconUrls,
   skinIconAssets,
   type SkinIconAsset,
-  type SkinIconName,
 } from './skin-icon-assets.ts';

@@ -1,6 +1,5 @@
-export type { ChoiceOption } from './choice.ts';
 export { isTopmostModal, setDiscardQuestion, useModal, type Modal } from './modal.ts';
-export type { PopupAnchor, PopupPlacement } from './popup-position.ts';
+export type { PopupAnchor } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
 export { installFocusReturn } from './focus-return.ts';
 export { installFocusRing } from './focus-ring.ts';
@@ -21,8 +20,8 @@ export { default as UiProgress } from './UiProgress.vue';
 export { default as UiRadioGroup } from './UiRadioGroup.vue';
 export { default as UiSearchMenu } from './UiSearchMenu.vue';
 export { default as UiSegments } from './UiSegments.vue';
-export { default as UiSelect, type SelectOption } from './UiSelect.vue';
-export { default as UiSelectMany, type ManyOption } from './UiSelectMany.vue';
+export { default as UiSelect } from './UiSelect.vue';
+export { default as UiSelectMany } from './UiSelectMany.vue';
 export { default as UiSkeleton } from './UiSkeleton.vue';
 export { default as UiSpinner } from './UiSpinner.vue';
 export { default as UiSplitHandle } from './UiSplitHandle.vue';
