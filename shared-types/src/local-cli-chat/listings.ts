@@ -79,8 +79,8 @@ export const sessionHistory = record({
   forkedFrom: optional(sessionRef),
   activitySummary: optional(sessionActivitySummary),
   turns: listOf(unifiedTurn),
-  /** Only a part was asked for. */
-  hasEarlierTurns: optional(boolean),
+  /** There are more turns before these; by this word they are asked for. */
+  earlierTurns: optional(identifier),
   contextUsage: optional(contextUsage),
 });
 export interface SessionHistory extends Infer<typeof sessionHistory> {}

@@ -86,13 +86,13 @@ export const setSessionPinnedInputCodec = defineCodec(record({ operationId, sess
 export const sessionOnlyInputCodec = defineCodec(record({ session }));
 export const sessionOperationInputCodec = defineCodec(record({ operationId, session }));
 
-/** With `latestTurns` only about so many are told, from the end of the conversation or from before the turn that is named. */
+/** With `latestTurns` only about so many are told, from the end of the conversation or from before those of an earlier answer. */
 export const listMessagesInputCodec = defineCodec(
   record({
     session,
     itemsView: usageDetail,
     latestTurns: optional(positiveInteger),
-    beforeTurnId: optional(identifier),
+    earlierTurns: optional(identifier),
   }),
 );
 export const listSubagentMessagesInputCodec = defineCodec(

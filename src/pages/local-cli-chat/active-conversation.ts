@@ -54,7 +54,7 @@ export function createActiveConversation({ conversations, snapshot, histories, l
     ...createTimeline(activeRuntime, activeHistory, activeMessages),
     hasEarlierTimelineTurns: computed(() => {
       const { history, visibleTurnCount } = activeHistoryState.value;
-      return history !== undefined && (history.turns.length > visibleTurnCount || history.hasEarlierTurns === true);
+      return history !== undefined && (history.turns.length > visibleTurnCount || history.earlierTurns !== undefined);
     }),
     /** An agent that sleeps cannot tell it, the list of projects can. */
     workingDirectoryMissing: computed(() => {

@@ -625,6 +625,7 @@ describe('what is on screen', () => {
     const shown = [chat.activeTimelineTurns.value.length];
     for (let step = 0; step < 2; step++) {
       chat.showEarlierHistory();
+      await settled();
       shown.push(chat.activeTimelineTurns.value.length);
     }
     expect(shown).toEqual([51, 101, 131]);
@@ -653,7 +654,7 @@ describe('what is on screen', () => {
     expect(firstShown()).toBe('t200');
   });
 
-  test.each([200, 330])('of %i stored turns the beginning is fetched when the reader goes back', async (length) => {
+  test.each([100, 330])('of %i stored turns the beginning is fetched when the reader goes back', async (length) => {
     const host = new FakeHost();
     const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };
     const session = host.addSession(
@@ -663,7 +664,7 @@ describe('what is on screen', () => {
     const { chat } = await open(host);
     await chat.selectSession({ session: session.ref });
     await settled();
-    expect(chat.activeHistoryState.value.history?.turns).toHaveLength(200);
+    expect(chat.activeHistoryState.value.history?.turns).toHaveLength(100);
     for (let shown = 100; chat.hasEarlierTimelineTurns.value; shown += 50) {
       chat.showEarlierHistory();
       await settled();

@@ -23,7 +23,7 @@ import { mergeTurnVersions } from './turn-merge.ts';
 
 const TURNS_A_STEP = 50;
 /** Of a long conversation the end is fetched, and more of it when the reader goes back. */
-const TURNS_A_READING = 200;
+const TURNS_A_READING = 100;
 const SEEN_TURNS = 50;
 /** Among these a history that was read meanwhile has the running turn. */
 const LATEST_TURNS = 5;
@@ -41,7 +41,7 @@ export type History = ReturnType<typeof createHistory>;
 
 export interface HistoryPart {
   readonly latestTurns: number;
-  readonly beforeTurnId?: string;
+  readonly earlierTurns?: string;
 }
 
 export interface HistoryPorts {
@@ -88,25 +88,25 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
 
   /** What a reader has gone back to stays under his eyes when the agent ends a turn. */
   function adopt(history: SessionHistory): void {
-    const { turns = [], hasEarlierTurns } = stored.value ?? {};
+    const { turns = [], earlierTurns } = stored.value ?? {};
     const shown = turns.slice(-shownTurns.value);
     const known = turns.findIndex(({ turnId }) => turnId === history.turns[0]?.turnId);
     const hasGoneBack = shownTurns.value > TURNS_A_STEP && known >= 0;
-    const whole = hasGoneBack && history.hasEarlierTurns ? [...turns.slice(0, known), ...history.turns] : history.turns;
+    const whole = hasGoneBack && history.earlierTurns ? [...turns.slice(0, known), ...history.turns] : history.turns;
     const first = hasGoneBack ? whole.findIndex(({ turnId }) => turnId === shown[0]!.turnId) : -1;
-    stored.value = { ...history, turns: whole, ...(whole !== history.turns && { hasEarlierTurns }) };
+    stored.value = { ...history, turns: whole, ...(whole !== history.turns && { earlierTurns }) };
     shownTurns.value = first >= 0 ? whole.length - first : TURNS_A_STEP;
   }
 
   const earlierReader = createReader(async () => {
-    const beforeTurnId = stored.value?.hasEarlierTurns ? stored.value.turns[0]?.turnId : undefined;
-    if (beforeTurnId === undefined) return true;
-    const reply = await listMessages({ latestTurns: TURNS_A_READING, beforeTurnId });
+    const earlierTurns = stored.value?.earlierTurns;
+    if (earlierTurns === undefined) return true;
+    const reply = await listMessages({ latestTurns: TURNS_A_READING, earlierTurns });
     const history = stored.value;
     // It may have been read anew meanwhile.
-    if (!reply.ok || history?.turns[0]?.turnId !== beforeTurnId) return false;
-    const { turns, hasEarlierTurns } = reply.data;
-    stored.value = { ...history, turns: [...turns, ...history.turns], hasEarlierTurns };
+    if (!reply.ok || history?.earlierTurns !== earlierTurns) return false;
+    const { turns } = reply.data;
+    stored.value = { ...history, turns: [...turns, ...history.turns], earlierTurns: reply.data.earlierTurns };
     extended(turns);
     return true;
   });

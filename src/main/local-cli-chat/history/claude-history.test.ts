@@ -150,8 +150,8 @@ test.each([tools, compacted, resumed, scheduled])('told in parts, session %# is 
   let latest = await read(session, { latestTurns: 1 });
   expect(latest).toMatchObject({ activitySummary: whole.activitySummary, contextUsage: whole.contextUsage });
   const { turns } = latest;
-  while (latest.hasEarlierTurns) {
-    latest = await read(session, { latestTurns: 1, beforeTurnId: turns[0]!.turnId });
+  while (latest.earlierTurns) {
+    latest = await read(session, { latestTurns: 1, earlierTurns: latest.earlierTurns });
     turns.unshift(...latest.turns);
   }
   expect(turns).toEqual(whole.turns);

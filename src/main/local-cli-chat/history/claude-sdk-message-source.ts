@@ -11,7 +11,7 @@ export interface ClaudeHistoryMessages {
   earlierActivityMessages: JsonObject[];
   /** Those of the whole conversation, with every notice of a finished task. */
   activityMessages: JsonObject[];
-  hasEarlierTurns: boolean;
+  earlierTurns?: string;
   /** The session that it was copied from. */
   forkedFrom?: string;
   contextUsage: ContextUsage;

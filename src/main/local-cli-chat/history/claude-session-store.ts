@@ -36,7 +36,7 @@ export interface SessionSummary {
   /** What stands before a part and tells of activities. */
   earlierActivity: number[];
   activity: number[];
-  hasEarlierTurns: boolean;
+  earlierTurns?: string;
   forkedFrom?: string;
   contextUsage: ContextUsage;
 }
@@ -65,7 +65,7 @@ export const claudeSessionStore = {
       presentation: placesOf(presentationMessages),
       earlierActivity: placesOf(earlierActivityMessages),
       activity: placesOf(activityMessages),
-      hasEarlierTurns: start > 0,
+      earlierTurns: start > 0 ? uuidOf(objectIn(whole[start])) : undefined,
       forkedFrom: whole.map((message) => wordsIn(objectIn(objectIn(message).forkedFrom).sessionId)).find(Boolean),
       contextUsage: contextUsageFromHistory(whole),
     };

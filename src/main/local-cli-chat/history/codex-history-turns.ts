@@ -14,6 +14,7 @@ import { normalizeErrorReport } from '../adapters/unified/errors.ts';
 import { countIn, present, timeIn } from '../adapters/native-values.ts';
 import { wordsIn } from './claude-transcript.ts';
 import { readCutOffAnswers } from './codex-cut-off-answers.ts';
+import { findStartOfTurn } from './codex-rollout-place.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
 import type { ConversationPart } from './conversation-part.ts';
@@ -22,25 +23,26 @@ import type { SessionIndexEntry } from './session-entry.ts';
 
 type Resolvers = Omit<ItemResolvers, 'resolveClaudeSkillDisplayName'>;
 
+type Threads = Pick<CodexThreadReader, 'readThread'> & Partial<Pick<CodexThreadReader, 'readTurns'>>;
+
 export async function readCodexHistoryTurns(
-  threads: Pick<CodexThreadReader, 'readThread'>,
+  threads: Threads,
   entry: SessionIndexEntry,
   itemsView: UnifiedTurn['itemsView'],
   resolvers: Resolvers,
   part?: ConversationPart,
-): Promise<{ turns: UnifiedTurn[]; hasEarlierTurns?: true }> {
+): Promise<{ turns: UnifiedTurn[]; earlierTurns?: string }> {
   const { nativeSessionId } = entry.session;
-  const { thread } = await threads.readThread(nativeSessionId);
-  if (!isObject(thread)) throw new Error('Invalid Codex thread/read response');
-  if (thread.id !== nativeSessionId) throw new Error('Codex thread/read returned another thread');
-  const all = listIn(thread.turns).flatMap((turn, position) => {
+  const native =
+    (part && (await readPart(threads, nativeSessionId, part))) ?? (await readWhole(threads, nativeSessionId));
+  const turns = native.turns.flatMap((turn, position) => {
     return isObject(turn) ? { turn, turnId: wordsIn(turn.id) ?? `${nativeSessionId}:turn:${position + 1}` } : [];
   });
-  const { beforeTurnId, latestTurns = all.length } = part ?? {};
-  const end = beforeTurnId === undefined ? all.length : all.findIndex(({ turnId }) => turnId === beforeTurnId);
-  const start = Math.max(end - latestTurns, 0);
-  const turns = all.slice(start, Math.max(end, 0));
-  const evidence = await readRollout(entry, turns, all);
+  const evidence = await readRollout(
+    entry,
+    turns,
+    native.earlierTurns !== undefined || part?.earlierTurns !== undefined,
+  );
   const pace = createPace();
   const shown: UnifiedTurn[] = [];
   for (const { turn, turnId } of turns) {
@@ -53,7 +55,27 @@ export async function readCodexHistoryTurns(
     }
     shown.push(toTurn(turn, turnId, itemsView, items, evidence.usages.get(turnId)));
   }
-  return { turns: shown, ...(start > 0 && { hasEarlierTurns: true }) };
+  const { earlierTurns } = native;
+  return { turns: shown, ...(earlierTurns && { earlierTurns }) };
+}
+
+type NativeTurns = Awaited<ReturnType<CodexThreadReader['readTurns']>>;
+
+/** Nothing when this Codex, or this thread, can only be read whole. */
+async function readPart(threads: Threads, threadId: string, part: ConversationPart): Promise<NativeTurns | undefined> {
+  try {
+    return await threads.readTurns?.(threadId, part);
+  } catch (failure) {
+    if (part.earlierTurns !== undefined) throw failure;
+    return undefined;
+  }
+}
+
+async function readWhole(threads: Threads, threadId: string): Promise<NativeTurns> {
+  const { thread } = await threads.readThread(threadId);
+  if (!isObject(thread)) throw new Error('Invalid Codex thread/read response');
+  if (thread.id !== threadId) throw new Error('Codex thread/read returned another thread');
+  return { turns: listIn(thread.turns), earlierTurns: undefined };
 }
 
 interface NamedTurn {
@@ -62,25 +84,24 @@ interface NamedTurn {
 }
 
 /** What only the log of the thread knows. Without it the conversation is still there. */
-async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[], all: readonly NamedTurn[]) {
+async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[], isPart: boolean) {
   const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
   const items = turns.flatMap(({ turn }) => listIn(turn.items).map(objectIn));
   const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));
-  const hasNoUsage = ({ turn }: NamedTurn): boolean => !codexTurnUsage(turn);
+  const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
   const hasCutOff = turns.some(({ turn }) => statusOf(turn) === 'interrupted');
+  const [first] = turns;
+  const start =
+    isPart && first && rolloutPath ? await findStartOfTurn(rolloutPath, first.turnId).catch(() => undefined) : 0;
   const [toolOutputs, usages, cutOffAnswers] = await Promise.all([
     rolloutPath && callIds.size > 0
       ? readCodexRolloutToolOutputs(rolloutPath, callIds).catch(() => new Map<string, unknown>())
       : new Map<string, unknown>(),
-    // The log does not always name its turns, so they are counted from the first.
-    rolloutPath && turns.some(hasNoUsage)
-      ? readRolloutTurnUsage(
-          rolloutPath,
-          all.filter(hasNoUsage).map(({ turnId }) => turnId),
-        ).catch(() => new Map<string, TokenUsage>())
+    rolloutPath && start !== undefined && withoutUsage.length > 0
+      ? readRolloutTurnUsage(rolloutPath, withoutUsage, start).catch(() => new Map<string, TokenUsage>())
       : new Map<string, TokenUsage>(),
-    rolloutPath && hasCutOff
-      ? readCutOffAnswers(rolloutPath).catch(() => new Map<string, string>())
+    rolloutPath && start !== undefined && hasCutOff
+      ? readCutOffAnswers(rolloutPath, start).catch(() => new Map<string, string>())
       : new Map<string, string>(),
   ]);
   return { toolOutputs, usages, cutOffAnswers };

@@ -151,8 +151,8 @@ describe('a stored thread', () => {
     const response = await threadOf();
     const rolloutPath = join(codexHome, 'rollout.jsonl');
     const entry = entryOf(response.thread.id, rolloutPath);
-    const read = async (part?: ConversationPart) =>
-      (await readCodexHistoryTurns({ readThread: async () => response }, entry, 'full', {}, part)).turns;
+    const threads = { readThread: async () => response };
+    const read = async () => (await readCodexHistoryTurns(threads, entry, 'full', {})).turns;
     expect((await read()).map(({ usage }) => usage)).toEqual(Array(5).fill(undefined));
     await copyFile(fixture('codex-rollout.jsonl'), rolloutPath);
     const turns = await read();
@@ -169,9 +169,21 @@ describe('a stored thread', () => {
       startedAt: '2026-12-26T09:38:15.000Z',
     });
     expect(turns[3]!.error).toMatchObject({ code: 'upstream_invalid_request' });
-    expect(await read({ latestTurns: 2 })).toEqual(turns.slice(3));
-    expect(await read({ latestTurns: 2, beforeTurnId: turns[3]!.turnId })).toEqual(turns.slice(1, 3));
-    expect(await read({ latestTurns: 2, beforeTurnId: 'unknown' })).toEqual([]);
+
+    const readTurns = async (_: string, { latestTurns, earlierTurns }: ConversationPart) => {
+      const end = Number(earlierTurns ?? 5);
+      const start = Math.max(end - latestTurns, 0);
+      return { turns: response.thread.turns.slice(start, end), earlierTurns: start > 0 ? `${start}` : undefined };
+    };
+    const readPart = (part: ConversationPart) =>
+      readCodexHistoryTurns({ ...threads, readTurns }, entry, 'full', {}, part);
+    expect(await readPart({ latestTurns: 2 })).toEqual({ turns: turns.slice(3), earlierTurns: '3' });
+    expect(await readPart({ latestTurns: 3, earlierTurns: '3' })).toEqual({ turns: turns.slice(0, 3) });
+
+    const refuse = { ...threads, readTurns: async () => Promise.reject(new Error('not supported')) };
+    expect(await readCodexHistoryTurns(refuse, entry, 'full', {}, { latestTurns: 2 })).toEqual({ turns });
+    const earlier = readCodexHistoryTurns(refuse, entry, 'full', {}, { latestTurns: 2, earlierTurns: '3' });
+    await expect(earlier).rejects.toThrow('not supported');
   });
 
   test('keeps what was done before it was interrupted', async () => {

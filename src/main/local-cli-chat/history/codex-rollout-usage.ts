@@ -5,11 +5,15 @@ import { isObject, type JsonObject, objectIn, textIn, jsonIn } from '../../kit/j
 import { countIn, finiteIn, present } from '../adapters/native-values.ts';
 
 /** What each of these turns used, from the log of its thread. Older threads tell it nowhere else. */
-export async function readRolloutTurnUsage(path: string, turnIds: readonly string[]): Promise<Map<string, TokenUsage>> {
+export async function readRolloutTurnUsage(
+  path: string,
+  turnIds: readonly string[],
+  start = 0,
+): Promise<Map<string, TokenUsage>> {
   const usages = new Map<string, TokenUsage>();
   if (turnIds.length === 0) return usages;
   const turns = new TurnCursor(turnIds);
-  await readAllLines(createReadStream(path), (line) => {
+  await readAllLines(createReadStream(path, { start }), (line) => {
     if (!line.includes('task_') && !line.includes('token_count')) return;
     const record = objectIn(jsonIn(line));
     const event = isObject(record.payload) ? record.payload : record;

@@ -1,7 +1,8 @@
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { ManagedCliReader } from '../../provisioning/index.ts';
-import type { JsonObject } from '../../kit/json.ts';
+import { type JsonObject, listIn, textIn } from '../../kit/json.ts';
 import { type CodexAppServerClient, CodexProcessManager } from '../adapters/codex/index.ts';
+import type { ConversationPart } from './conversation-part.ts';
 import { CodexThreadHistoryPendingError } from './native-session-errors.ts';
 
 export interface CodexThreadReaderOptions {
@@ -34,6 +35,13 @@ export class CodexThreadReader {
     } catch (cause) {
       throw isPending(cause, threadId) ? new CodexThreadHistoryPendingError({ cause }) : cause;
     }
+  }
+
+  /** Codex takes seconds to tell a long thread whole. */
+  async readTurns(threadId: string, { latestTurns: limit, earlierTurns: cursor }: ConversationPart) {
+    const client = await this.#client();
+    const page = await client.listThreadTurns({ threadId, limit, itemsView: 'full', ...(cursor && { cursor }) });
+    return { turns: listIn(page.data).toReversed(), earlierTurns: textIn(page.nextCursor) };
   }
 
   async setThreadName(threadId: string, name: string): Promise<void> {

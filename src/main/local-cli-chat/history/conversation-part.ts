@@ -7,17 +7,17 @@ import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claud
 export interface ConversationPart {
   /** At least so many, if there are. */
   readonly latestTurns: number;
-  /** Without it the part ends with the conversation. */
-  readonly beforeTurnId?: string;
+  /** What an answer has said about the turns before its own. Without it the part ends with the conversation. */
+  readonly earlierTurns?: string;
 }
 
 /** Where the part stands among the messages. It can be turned into turns without those before it. */
 export function placeOfPart(
   messages: readonly unknown[],
-  { latestTurns, beforeTurnId }: ConversationPart,
+  { latestTurns, earlierTurns }: ConversationPart,
 ): { start: number; end: number } {
-  const isOpening = (message: unknown): boolean => isObject(message) && uuidOf(message) === beforeTurnId;
-  const end = beforeTurnId === undefined ? messages.length : Math.max(messages.findIndex(isOpening), 0);
+  const isOpening = (message: unknown): boolean => isObject(message) && uuidOf(message) === earlierTurns;
+  const end = earlierTurns === undefined ? messages.length : Math.max(messages.findIndex(isOpening), 0);
   let start = end;
   for (let turns = 0; start > 0 && turns < latestTurns;) {
     start--;

@@ -34,7 +34,6 @@ function setUp(messages: JsonObject[] = []) {
         presentationMessages: messages,
         earlierActivityMessages: [],
         activityMessages: messages,
-        hasEarlierTurns: false,
         contextUsage: emptyContextUsage(),
       }),
       getSubagentMessages: async () => [],

@@ -30,7 +30,7 @@ export interface HistoryReaderOptions {
     ClaudeSdkMessageSource,
     'getSessionMessages' | 'getSessionHistoryMessages' | 'getSubagentMessages' | 'resolveSubagentId'
   >;
-  codexThreads: Pick<CodexThreadReader, 'readThread'>;
+  codexThreads: Pick<CodexThreadReader, 'readThread'> & Partial<Pick<CodexThreadReader, 'readTurns'>>;
   /** For requests that nobody owns. */
   resolveResource?: ResolveResource;
   createResourceResolver?: (session: SessionRef, owner: MessageOwner) => ResolveResource | undefined;
@@ -49,7 +49,7 @@ type ListRequest = HistoryRequest & Partial<ConversationPart>;
 
 type Resolvers = Pick<ItemResolvers, 'resolveResource' | 'resolveInlineMedia' | 'resolveMcpToolDisplayName'>;
 type TurnsView = Pick<SessionHistory, 'turns'> &
-  Partial<Pick<SessionHistory, 'hasEarlierTurns' | 'contextUsage' | 'activitySummary' | 'forkedFrom'>>;
+  Partial<Pick<SessionHistory, 'earlierTurns' | 'contextUsage' | 'activitySummary' | 'forkedFrom'>>;
 
 /** Reads stored sessions back as they were shown. */
 export class HistoryReader {
@@ -60,7 +60,7 @@ export class HistoryReader {
   }
 
   async listMessages(
-    { session, itemsView, latestTurns, beforeTurnId }: ListRequest,
+    { session, itemsView, latestTurns, earlierTurns }: ListRequest,
     owner?: MessageOwner,
     accountId?: string,
   ): Promise<ResultEnvelope<SessionHistory>> {
@@ -81,7 +81,7 @@ export class HistoryReader {
       return errorResult('native_session_missing', undefined, 'protocol', true);
     }
     try {
-      const part = latestTurns === undefined ? undefined : { latestTurns, beforeTurnId };
+      const part = latestTurns === undefined ? undefined : { latestTurns, earlierTurns };
       const view = await this.#readTurns(entry, itemsView, this.#resolversFor(session, owner), part);
       const turns = await publishableTurns(withCreditsAtFailure(view.turns, entry.creditExhaustions));
       report({ turnCount: turns.length });
@@ -171,13 +171,13 @@ export class HistoryReader {
     const options: ClaudeHistoryOptions = { ...resolvers, skillNames, activityProjector };
     const { turns } = await buildClaudeHistoryTurns(entry, itemsView, presentationMessages, options);
     const activity = await this.#projectActivity(nativeSessionId, activityMessages, skillNames);
-    const { forkedFrom, hasEarlierTurns, contextUsage } = known;
+    const { forkedFrom, earlierTurns, contextUsage } = known;
     const isFork = forkedFrom !== undefined && forkedFrom !== nativeSessionId;
     return {
       turns,
       contextUsage,
       activitySummary: activity.getSummary(),
-      ...(hasEarlierTurns && { hasEarlierTurns }),
+      ...(earlierTurns && { earlierTurns }),
       ...(isFork && { forkedFrom: { vendorType: 'claude_code', nativeSessionId: forkedFrom } }),
     };
   }

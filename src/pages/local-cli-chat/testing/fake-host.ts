@@ -263,16 +263,16 @@ export class FakeHost {
     getSessionCapabilitySection: () => errorResult('unsupported_capability'),
     getSessionGitSummary: () =>
       succeeded({ state: 'not_git', scope: 'primary_working_directory', observedAt: this.#now() }),
-    listMessages: ({ session, latestTurns = Infinity, beforeTurnId }) => {
+    listMessages: ({ session, latestTurns = Infinity, earlierTurns }) => {
       const known = this.#find(session);
       if (!known) return errorResult('native_session_missing');
       const history = historyOf(known);
-      const end = history.turns.findIndex(({ turnId }) => turnId === beforeTurnId);
+      const end = history.turns.findIndex(({ turnId }) => turnId === earlierTurns);
       const turns = end >= 0 ? history.turns.slice(0, end) : history.turns;
       return succeeded({
         ...history,
         turns: turns.slice(-latestTurns),
-        ...(turns.length > latestTurns && { hasEarlierTurns: true }),
+        ...(turns.length > latestTurns && { earlierTurns: turns.at(-latestTurns)!.turnId }),
       });
     },
     setActiveSession: ({ session }, order) => {

@@ -104,6 +104,16 @@ export class CodexAppServerClient {
     return this.#ask('thread/read', params, READ_MS);
   }
 
+  /** A page of turns, the latest first. */
+  listThreadTurns(params: {
+    threadId: string;
+    limit: number;
+    itemsView: 'full';
+    cursor?: string;
+  }): Promise<JsonObject> {
+    return this.#ask('thread/turns/list', params, READ_MS);
+  }
+
   setThreadName(threadId: string, name: string): Promise<JsonObject> {
     return this.#ask('thread/name/set', { threadId, name });
   }

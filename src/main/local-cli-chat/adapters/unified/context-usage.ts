@@ -284,6 +284,16 @@ export function compactionOf(event: JsonObject): { usedTokens?: number; metadata
 export function contextUsageFromHistory(events: Iterable<unknown>): ContextUsage {
   let usage = emptyContextUsage();
   const counted = new Map<unknown, number>();
+  /** Of counts that follow each other the last one says it all. */
+  let latest: { usedTokens: number; event: JsonObject } | undefined;
+  const foldLatest = (): void => {
+    if (!latest) return;
+    const { usedTokens, event } = latest;
+    const source = 'native_response';
+    const count = present<Count>({ freshness: 'ready', usedTokens, source, observedAt: timestampOf(event) });
+    usage = fold(usage, { kind: 'count', count });
+    latest = undefined;
+  };
   for (const event of events) {
     if (!isObject(event) || isOfSubagent(event)) continue;
     const isCompaction =
@@ -291,6 +301,7 @@ export function contextUsageFromHistory(events: Iterable<unknown>): ContextUsage
       (event.subtype === 'compact_boundary' || isObject(event.compact_metadata ?? event.compactMetadata));
     if (isCompaction) {
       const { usedTokens } = compactionOf(event);
+      foldLatest();
       usage = fold(usage, { kind: 'compaction', usedTokens });
       continue;
     }
@@ -300,17 +311,14 @@ export function contextUsageFromHistory(events: Iterable<unknown>): ContextUsage
     const key = isText(id) ? id : event.uuid;
     if (usedTokens !== undefined && (!isText(key) || counted.get(key) !== usedTokens)) {
       counted.set(key, usedTokens);
-      const count: Count = {
-        freshness: 'ready',
-        usedTokens,
-        source: 'native_response',
-        observedAt: timestampOf(event),
-      };
-      usage = fold(usage, { kind: 'count', count: present(count) });
+      latest = { usedTokens, event };
     }
     const change = contextUsageFromEvent(event);
-    if (change) usage = fold(usage, change);
+    if (!change) continue;
+    foldLatest();
+    usage = fold(usage, change);
   }
+  foldLatest();
   return reduceContextUsage(usage, { kind: 'stale', reason: 'history_restored' });
 }
 
