@@ -13,13 +13,12 @@ const targets: Readonly<Record<string, MessageKey>> = {
 
 /** In words, what the service offers to refund, or why it does not. */
 export function useRefundOffer() {
-  const { t, locale } = useTranslation();
+  const { t } = useTranslation();
   const refunds = useSubscriptionRefundStore();
   const subscription = useSubscriptionStore();
   const account = useAccountSelfServiceStore();
 
   const money = (amount = 0): string => formatCurrency(amount, refunds.quote?.currency);
-  const number = (value: number): string => value.toLocaleString(locale.value, { maximumFractionDigits: 2 });
 
   const title = computed(() => {
     const skuCode = refunds.quote?.skuCode || refunds.capability?.skuCode;
@@ -34,7 +33,7 @@ export function useRefundOffer() {
     const remaining = quote?.remainingPoints ?? quote?.currentCycleRemainingCredits;
     const total = quote?.totalPoints ?? quote?.creditsPerCycle;
     const isKnown = remaining != null && total != null;
-    return isKnown ? `${number(remaining)} / ${number(total)}` : account.remainingCreditUsageText;
+    return isKnown ? `${rounded(remaining)} / ${rounded(total)}` : account.remainingCreditUsageText;
   });
 
   const coupled = computed(() => {
@@ -53,7 +52,7 @@ export function useRefundOffer() {
     const given: [MessageKey, string | undefined][] = [
       ['refund.target', t(target)],
       ['refund.remainingCredits', credits.value],
-      ['refund.unusedRatio', ratio == null ? undefined : `${Math.round(ratio * 10_000) / 100}%`],
+      ['refund.unusedRatio', ratio == null ? undefined : `${rounded(ratio * 100)}%`],
       ['refund.deadline', formatDateTime(quote?.refundWindowEndsAt) || undefined],
       ['refund.pendingCoupledLabel', coupled.value],
       ['refund.actualPaid', money(quote?.actualPaidAmount)],
@@ -80,3 +79,5 @@ export function useRefundOffer() {
     refusal,
   };
 }
+
+const rounded = (value: number): number => Math.round(value * 100) / 100;
