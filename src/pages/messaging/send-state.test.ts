@@ -61,11 +61,13 @@ it('the newest word about a delivery counts, and a decision names what the user 
       agentId: 'a',
       targetReceiptId: 'first',
       status: 'pending',
+      resolution: 'none',
       publicStatusRevision,
       ...more,
     }) as never;
   const store = useTargetDeliveryStore();
-  const shown = () => store.getSnapshots('m').map((each) => `${each.targetReceiptId} ${each.publicStatusRevision}`);
+  const shown = () =>
+    store.getSnapshots('m').map((each) => `${each.targetReceiptId} ${each.publicStatusRevision} ${each.resolution}`);
   const path = '/api/app/messages/m/target-deliveries';
   const answer = Promise.withResolvers<TargetDelivery[]>();
   service[`GET ${path}`] = () => answer.promise;
@@ -79,10 +81,13 @@ it('the newest word about a delivery counts, and a decision names what the user 
   store.handleTargetDeliveryStatusChanged(snapshot(4, { status: 'failed' }));
   expect(store.getSummary('m')).toMatchObject({ total: 1, ambiguous: 1 });
 
-  const [originalSnapshot, effectiveSnapshot] = [snapshot(5), snapshot(1, { targetReceiptId: 'retry' })];
+  const [originalSnapshot, effectiveSnapshot] = [
+    snapshot(4, { resolution: 'retrying' }),
+    snapshot(1, { targetReceiptId: 'retry' }),
+  ];
   service[`POST ${path}/a/resolve`] = () => ({ originalSnapshot, effectiveSnapshot });
   await store.resolve('m', 'a', 'first', 'w', 4, 'retry', true);
-  expect(shown()).toEqual(['first 5', 'retry 1']);
+  expect(shown()).toEqual(['first 4 retrying', 'retry 1 none']);
   const order = { targetReceiptId: 'first', expectedStatusRevision: 4, resolution: 'retry', confirmed: true };
   expect(JSON.parse(requests.at(-1)!.body)).toMatchObject(order);
 

@@ -52,15 +52,19 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
   }
 
   /** A message whose deliveries nobody has asked for is not followed. */
-  function handleTargetDeliveryStatusChanged(snapshot: TargetDelivery): void {
+  function handleTargetDeliveryStatusChanged(snapshot: TargetDelivery, choose = laterOf): void {
     const held = snapshotsByMessage.get(snapshot.messageId) ?? (loading.has(snapshot.messageId) ? [] : undefined);
     if (!held) return;
     const isKnown = held.some(isSame(snapshot));
     const next = isKnown
-      ? held.map((each) => (isSame(snapshot)(each) ? laterOf(each, snapshot) : each))
+      ? held.map((each) => (isSame(snapshot)(each) ? choose(each, snapshot) : each))
       : [...held, snapshot];
     snapshotsByMessage.set(snapshot.messageId, next);
   }
+
+  /** What the user has decided counts, unless there is later news. */
+  const takeAnswer = (snapshot: TargetDelivery): void =>
+    handleTargetDeliveryStatusChanged(snapshot, (held) => laterOf(snapshot, held));
 
   /** After an outage: what was on its way may have arrived. */
   async function catchUp(): Promise<void> {
@@ -96,8 +100,7 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
           retryAttemptId,
         }),
       );
-      handleTargetDeliveryStatusChanged(answer.originalSnapshot);
-      handleTargetDeliveryStatusChanged(answer.effectiveSnapshot);
+      for (const snapshot of [answer.originalSnapshot, answer.effectiveSnapshot]) takeAnswer(snapshot);
       return answer;
     } finally {
       resolving.delete(targetReceiptId);

@@ -18,10 +18,12 @@ export function useAgents() {
     workingAgent: (id: string, name: string): WorkingAgent => byId.value.get(id) ?? { id, name, ...store.workOf(id) },
     toolsOf,
     areToolsLoading,
-    loadTools(agentId: string): void {
+    /** `again` for an agent that was asleep when it was asked. */
+    loadTools(agentId: string, again = false): void {
       const workspaceId = workspace.workspace?.id;
-      if (workspaceId && !toolsOf(agentId) && !areToolsLoading(agentId))
-        void store.fetchRuntimeTools(agentId, workspaceId);
+      const tools = toolsOf(agentId);
+      const isWanted = !tools || (again && !tools.available);
+      if (workspaceId && isWanted && !areToolsLoading(agentId)) void store.fetchRuntimeTools(agentId, workspaceId);
     },
     abortTurn: (agentId: string) => store.abortTurn(agentId),
   };

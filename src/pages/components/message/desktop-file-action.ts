@@ -22,9 +22,13 @@ export function useDesktopFileAction() {
     const found = await desktop.executeLocalFileAction({ ...operation, phase: 'resolve' }, signal);
     if (found.status !== 'needs_download') return found;
 
-    const token = await auth.getValidAccessToken().catch(() => undefined);
+    let cancelling: Promise<unknown> | undefined;
+    const cancel = (): Promise<unknown> => (cancelling ??= desktop.cancelDesktopFileOperation(operation.operationId));
+    signal.addEventListener('abort', cancel);
+    const token = signal.aborted ? undefined : await auth.getValidAccessToken().catch(() => undefined);
+    signal.removeEventListener('abort', cancel);
     if (signal.aborted || !token?.success) {
-      await desktop.cancelDesktopFileOperation(operation.operationId);
+      await cancel();
       return signal.aborted ? cancelled : { status: 'silent_failure' };
     }
     const download = { phase: 'download', requestId: found.requestId, accessToken: token.token } as const;
