@@ -140,7 +140,10 @@ test('files arrive whole and in order, or leave nothing behind', async () => {
   await expect(ask('resources.abort', { uploadId: upload.uploadId })).rejects.toThrow('upload_interrupted');
 
   const ends: ((uploadId: string, streamId: string) => unknown)[] = [
-    (uploadId) => ask('resources.abort', { uploadId }),
+    async (uploadId) => {
+      await ask('resources.abort', { uploadId });
+      expect((await ask('resources.abort', { uploadId }))[0]).toEqual({ aborted: true });
+    },
     (uploadId) => expect(ask('resources.commit', { uploadId })).rejects.toThrow('upload_interrupted'),
     () => clock.advance(300_000),
     (_, streamId) => {
@@ -148,7 +151,7 @@ test('files arrive whole and in order, or leave nothing behind', async () => {
       return expect(send(streamId, 0, large.subarray(0, 5))).rejects.toThrow('remote_authorization_revoked');
     },
   ];
-  for (const end of ends) {
+  for (const end of [...ends.slice(0, 3), ...ends]) {
     const { uploadId, streams } = await begin([large]);
     await end(uploadId, streams[0]!.streamId);
     if (access.isCurrent) await vi.waitFor(async () => expect(await staged()).toEqual([]));

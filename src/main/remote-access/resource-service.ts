@@ -65,6 +65,7 @@ interface Connection {
   /** The one that was shown last stands last. */
   readonly capabilities: Map<string, Capability>;
   readonly capabilityOf: Map<string, string>;
+  /** Also those that were given up: whoever does so twice is told the same. */
   readonly uploads: Map<string, { upload: StagedUpload; target: UploadTarget }>;
   readonly reads: Map<string, PendingRead>;
 }
@@ -114,7 +115,6 @@ export class RemoteResourceService {
         return this.#commit(request.payload.uploadId, connection, context);
       case 'resources.abort':
         await uploadIn(connection, request.payload.uploadId).upload.abort();
-        connection.uploads.delete(request.payload.uploadId);
         return { aborted: true };
       case 'resources.read':
         return this.#read(request, connection, context);
@@ -133,8 +133,7 @@ export class RemoteResourceService {
     try {
       await upload.accept(frame, () => check(context));
     } catch (failure) {
-      if (errorCode(failure) !== 'upload_interrupted') await upload.end();
-      throw failure instanceof RemoteRelayProtocolError ? failure : new RemoteRelayProtocolError('storage_unavailable');
+      throw errorCode(failure) === 'upload_interrupted' ? failure : await giveUp(upload, failure);
     }
   }
 
@@ -244,7 +243,8 @@ export class RemoteResourceService {
     context: RemoteBusinessContext,
   ): Promise<RelayResult<'resources.begin'>> {
     const { validateTarget, stagingDirectory, clock } = this.#options;
-    if (connection.uploads.size >= MOST_UPLOADS) throw new RemoteRelayProtocolError('busy');
+    const underWay = [...connection.uploads.values()].filter(({ upload }) => !upload.isOver);
+    if (underWay.length >= MOST_UPLOADS) throw new RemoteRelayProtocolError('busy');
     await validateTarget(target, context);
     await this.#ready;
     check(context);
@@ -254,7 +254,7 @@ export class RemoteResourceService {
       await upload.begin();
       check(context);
     } catch (failure) {
-      throw await this.#giveUp(connection, upload, failure);
+      throw await giveUp(upload, failure);
     }
     return { uploadId: upload.id, streams: upload.streams };
   }
@@ -285,15 +285,14 @@ export class RemoteResourceService {
       await upload.end();
       return { registeredResourceIds: registered.data.map(({ resource }) => resource.resourceId) };
     } catch (failure) {
-      throw await this.#giveUp(connection, upload, failure);
+      throw await giveUp(upload, failure);
     }
   }
+}
 
-  async #giveUp(connection: Connection, upload: StagedUpload, failure: unknown): Promise<RemoteRelayProtocolError> {
-    connection.uploads.delete(upload.id);
-    await upload.end();
-    return failure instanceof RemoteRelayProtocolError ? failure : new RemoteRelayProtocolError('storage_unavailable');
-  }
+async function giveUp(upload: StagedUpload, failure: unknown): Promise<RemoteRelayProtocolError> {
+  await upload.end();
+  return failure instanceof RemoteRelayProtocolError ? failure : new RemoteRelayProtocolError('storage_unavailable');
 }
 
 function check(context: RemoteBusinessContext): void {

@@ -50,6 +50,10 @@ export class StagedUpload {
     return this.#streams.map(({ id, file }) => ({ clientFileId: file.clientFileId, streamId: id }));
   }
 
+  get isOver(): boolean {
+    return this.#state === 'over';
+  }
+
   get activeStreams(): number {
     return this.#streams.filter(({ handle }) => handle).length;
   }

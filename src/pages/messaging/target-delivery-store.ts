@@ -52,7 +52,7 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
   }
 
   /** A message whose deliveries nobody has asked for is not followed. */
-  function handleTargetDeliveryStatusChanged(snapshot: TargetDelivery, choose = laterOf): void {
+  function handleTargetDeliveryStatusChanged(snapshot: TargetDelivery, choose: Choice = laterOf): void {
     const held = snapshotsByMessage.get(snapshot.messageId) ?? (loading.has(snapshot.messageId) ? [] : undefined);
     if (!held) return;
     const isKnown = held.some(isSame(snapshot));
@@ -130,6 +130,8 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
     clearAll,
   };
 });
+
+type Choice = (held: TargetDelivery, snapshot: TargetDelivery) => TargetDelivery;
 
 const isSame =
   ({ agentId, targetReceiptId }: TargetDelivery) =>
