@@ -50,7 +50,7 @@ it('a refund is offered with every amount in its currency', async () => {
   expect(rows).toEqual([
     ['Plus / monthly', ''],
     ['Refund target', 'Active plan'],
-    ['Remaining credits / Total credits', '6,160 / 6,500'],
+    ['Remaining credits / Total credits', '6160 / 6500'],
     ['Unused quota ratio', '12.35%'],
     ['Pending plan refund', '€20.00 will also be refunded.'],
     ['Amount paid', '€60.00'],
