@@ -117,7 +117,7 @@ export const uiToast = { success: toastOf('success'), warn: toastOf('warn'), err
 
 /** Whether the user agreed. */
 export function uiConfirm(options: ConfirmOptions): Promise<boolean> {
-  return ask({ ...options, mode: 'confirm', cancelText: options.cancelText ?? translate('common.cancel') });
+  return ask({ ...options, mode: 'confirm' });
 }
 
 export async function uiAlert(options: Question): Promise<void> {
@@ -126,6 +126,6 @@ export async function uiAlert(options: Question): Promise<void> {
 
 const ask = (request: Omit<ConfirmRequest, 'resolve'>): Promise<boolean> =>
   new Promise((resolve) => {
-    const confirmText = request.confirmText ?? translate('common.confirm');
-    useUiFeedbackStore().openConfirm({ ...request, confirmText, resolve });
+    const { confirmText = translate('common.confirm'), cancelText = translate('common.cancel') } = request;
+    useUiFeedbackStore().openConfirm({ ...request, confirmText, cancelText, resolve });
   });
