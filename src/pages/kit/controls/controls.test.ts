@@ -235,6 +235,20 @@ describe('a dialog', () => {
     below.unmount();
   });
 
+  it('closes what floats above the page, which would lie over it', async () => {
+    const popover = mount(UiPopover, {
+      ...onPage,
+      props: { open: true, anchor: document.body, 'onUpdate:open': (open) => popover.setProps({ open }) },
+      slots: { default: '<button>Unlink</button>' },
+    });
+    await settle();
+    expect(document.querySelector('.ui-popup')).toBeTruthy();
+    mount(UiDialog, { ...onPage, props: { title: 'Unlink?', open: true } });
+    await settle();
+    expect(popover.props('open')).toBe(false);
+    expect(document.activeElement?.closest('[role=dialog]')?.textContent).toContain('Unlink?');
+  });
+
   it('that is locked closes only by its own buttons', async () => {
     const dialog = mount(UiDialog, { ...onPage, props: { title: 'Update', open: true, locked: true } });
     await settle();

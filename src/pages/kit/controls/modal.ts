@@ -1,5 +1,5 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
-import { openerBelowPopups } from './popup-stack.ts';
+import { closePopups, openerBelowPopups } from './popup-stack.ts';
 
 export interface Modal {
   readonly open: Ref<boolean>;
@@ -45,6 +45,7 @@ export function useModal(modal: Modal): void {
 
   async function enter(): Promise<void> {
     opener = openerBelowPopups(document.activeElement);
+    closePopups();
     openModals.push(modal);
     document.addEventListener('keydown', handleKey);
     document.addEventListener('input', noteInput);

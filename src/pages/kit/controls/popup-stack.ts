@@ -56,6 +56,9 @@ export function closePopupsAbove(target: Node): void {
   closeFrom((opened < 0 ? holder : opened) + 1);
 }
 
+/** Before a dialog lies over the page. */
+export const closePopups = (): void => closeFrom(0);
+
 function closeFrom(index: number): void {
   for (const popup of openPopups.slice(index).toReversed()) popup.close();
 }
