@@ -14,7 +14,7 @@ const NPM = {
 const PLATFORM_WORDS = { win32: 'win', darwin: 'darwin', linux: 'linux' };
 const isWindows = process.platform === 'win32';
 
-export const scriptRuntimeFolder = join(root, 'dist/script-runtime');
+const scriptRuntimeFolder = join(root, 'dist/script-runtime');
 
 /** Answers the path of the archive. */
 export async function makeScriptRuntime() {

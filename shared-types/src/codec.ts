@@ -114,7 +114,7 @@ export function mended<T>(codec: Codec<T>, value: unknown): T | undefined {
 // ---- Limits ----
 
 export const IDENTIFIER_MAXIMUM = 512;
-export const LABEL_MAXIMUM = 2048;
+const LABEL_MAXIMUM = 2048;
 export const DETAIL_TEXT_MAXIMUM = 65536;
 export const TEXT_MAXIMUM = 1048576;
 export const BRIDGE_DETAIL_MAXIMUM = 64 * 1024 * 1024;

@@ -15,7 +15,7 @@ import type { Codec, Infer, Validator } from '../codec.ts';
 import { boolean, finiteNumber, identifier, integer, text } from '../values.ts';
 import { sessionRef, vendorType } from './session.ts';
 
-export const unifiedErrorContext = record({
+const unifiedErrorContext = record({
   httpStatus: optional(finiteNumber),
   nativeSource: optional(oneOf('codex', 'claude')),
   nativeCode: optional(identifier),

@@ -123,7 +123,7 @@ const permissionFor = <const Subject extends string>(subject: Subject) => ({
   reason: optional(text),
 });
 
-export const remoteInteraction = variant('kind', {
+const remoteInteraction = variant('kind', {
   permission: variant('subject', {
     command_execution: record({ ...permissionFor('command_execution'), command: optional(text) }),
     file_change: record({ ...permissionFor('file_change'), targetName: optional(fileName) }),
@@ -186,7 +186,7 @@ const item = <const Type extends string, Own extends Members>(type: Type, own: O
 
 const called = { callId: id, durationMs: optional(finiteNumber), error: optional(remoteError) };
 
-export const remoteItem = variant('type', {
+const remoteItem = variant('type', {
   user_message: item('user_message', { parts }),
   assistant_message: item('assistant_message', {
     parts,
@@ -328,7 +328,7 @@ const planStep = record({
   createdAt: optional(time),
   updatedAt: optional(time),
 });
-export const remoteActivitySummary = record({
+const remoteActivitySummary = record({
   revision: id,
   plan: record({ steps: listOf(planStep), completedCount: integer, totalCount: integer }),
   subagents: listOf(activityEntry),
@@ -361,7 +361,7 @@ const executionSelection = record({
   requestedReasoningEffort: optional(id),
 });
 
-export const remoteRuntime = record({
+const remoteRuntime = record({
   session: remoteSession,
   persistenceMode,
   runtimeInstanceId: id,

@@ -65,7 +65,7 @@ export class FakeDesktop implements DesktopServices {
 }
 
 /** Nothing happens to it by itself: the test emits "shown", "click" and the rest. */
-export class FakeNotice extends EventEmitter<Record<NoticeEvent, []>> implements Notice {
+class FakeNotice extends EventEmitter<Record<NoticeEvent, []>> implements Notice {
   readonly text: NoticeText;
   readonly #shownNotices: FakeNotice[];
 

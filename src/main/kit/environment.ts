@@ -1,7 +1,7 @@
 import { delimiter } from 'node:path';
 
 /** Windows writes it "Path" and does not tell letter cases apart. */
-export const searchPathName = (env: NodeJS.ProcessEnv): string =>
+const searchPathName = (env: NodeJS.ProcessEnv): string =>
   Object.keys(env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
 
 /** A copy of the environment whose search path begins with `folders`, each named once. */

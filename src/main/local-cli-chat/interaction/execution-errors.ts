@@ -23,7 +23,7 @@ const publicErrors = {
 } as const satisfies Record<string, [ErrorCategory, ErrorStage]>;
 export type PublicErrorCode = keyof typeof publicErrors;
 
-export const isPublicErrorCode = (code: string | undefined): code is PublicErrorCode =>
+const isPublicErrorCode = (code: string | undefined): code is PublicErrorCode =>
   code !== undefined && Object.hasOwn(publicErrors, code);
 
 /** A reason for which a session cannot be used, as the page may see it. */

@@ -2,7 +2,7 @@ const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (mark) => 
 const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
 
 /** Whom a text names with "@". The longest name counts where one begins with another. */
-export function mentionPattern(names: readonly string[]): RegExp | undefined {
+function mentionPattern(names: readonly string[]): RegExp | undefined {
   const wanted = [...new Set(names)].filter(Boolean).toSorted((a, b) => b.length - a.length);
   return wanted.length > 0 ? new RegExp(`@(?:${wanted.map(literally).join('|')})`, 'gu') : undefined;
 }

@@ -40,7 +40,7 @@ export function stopTexts({ status, title }: ActivityEntry, isStopping: boolean)
   return { label: t(`${key}Target`, { title }), text: t(key) };
 }
 
-export const typeText = ({ taskType, toolName }: ActivityEntry): string =>
+const typeText = ({ taskType, toolName }: ActivityEntry): string =>
   taskType || toolName || t('localCliChat.sessionSummary.activityKind.background_task');
 
 // ---- Background tasks ----
