@@ -86,17 +86,24 @@ describe('sending', () => {
       void account.surface.send({ selection });
     }
     await settled();
-    host.requests.pop()!.serve();
+    const [first] = host.requests;
+    await account.surface.startNewChat({ workingDirectory: '/work' });
+    account.surface.updateText('elsewhere');
+    void account.surface.send({ selection });
+    await settled();
+    first!.serve();
     account.end();
 
     const { chat, shownTexts } = await open(host, { kept: kept(1) });
     await settled();
+    expect(chat.activeEditor.value.text).toBe('elsewhere');
+    expect(chat.activeWorkingDirectory.value).toBe('/work');
     await chat.selectSession({ session: host.sessions[0]!.ref });
     expect(shownTexts()).toEqual(['first']);
     expect(chat.activeSubmissions.value).toEqual([]);
     expect(chat.activeEditor.value.text).toBe('second\n\nthird');
     await settled();
-    expect([...texts.values()].filter(Boolean)).toEqual(['second\n\nthird']);
+    expect([...texts.values()].filter(Boolean).toSorted()).toEqual(['/work', 'elsewhere', 'second\n\nthird']);
   });
 
   test('a text that the host would refuse stays with a reason, and half a character holds up none', async () => {

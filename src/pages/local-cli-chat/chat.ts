@@ -102,7 +102,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     isTemporary: (session) =>
       (runtimeNow(session) ?? lists.entries.value.get(sessionKeyOf(session)))?.persistenceMode === 'ephemeral',
-    lookForLeft: (left) => void lookForLeft(left.map(conversations.resume)),
+    lookForLeft: (left) => lookForLeft(left.map(conversations.resume)),
   });
   const activeSession = computed(() => shown.value.session.value);
   const composer = createComposer({

@@ -498,6 +498,7 @@ export function createConversations({ calls, now, revision, answered, located, p
       ...bySession.values(),
       ...Object.values(newChats).map(({ value }) => value),
       ...begun.value.map(({ conversation }) => conversation),
+      ...[...messages.value.values()].map(({ conversation }) => conversation),
       shown.value,
     ]);
 
@@ -531,6 +532,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     stop,
     drop,
     beginNewChat,
+    beginAnew,
     chooseWorkingDirectory,
     renewResources,
     begun,

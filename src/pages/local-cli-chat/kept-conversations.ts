@@ -1,10 +1,10 @@
 /** What is written in the composers, and what waits to be sent, outlives the page. */
-import { computed, onScopeDispose, shallowReactive, watch, type Ref } from 'vue';
+import { computed, onScopeDispose, shallowReactive, shallowRef, watch, type Ref } from 'vue';
 import type { SessionRef, VendorType, WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import type { KeptText } from './bridge-calls.ts';
 import { applyEditorText, contentOf } from './composer-editor.ts';
-import type { Conversation, Conversations, LeftMessage } from './conversations.ts';
+import { Conversation, type Conversations, type LeftMessage } from './conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
 import { emptyComposerEditor, type ComposerEditor } from './records.ts';
@@ -16,14 +16,14 @@ export interface KeptConversationsPorts {
   readonly snapshot: Readonly<Ref<WorkspaceSnapshot | null>>;
   isTemporary(session: SessionRef): boolean;
   /** For what waited when the former page ended: the host may have it. */
-  lookForLeft(messages: readonly LeftMessage[]): void;
+  lookForLeft(messages: readonly LeftMessage[]): Promise<void>;
 }
 
 const WRITTEN = 'chat:';
 /** A message each: its operation, its time, and the place of its conversation. */
 const WAITING = 'chat-waiting:';
-/** Where an unsent new chat is going to work. */
-const FOLDER = 'chat-folder:new';
+/** Where a new chat is going to work. */
+const FOLDER = 'chat-folder:';
 /** Only a page that loads anew returns to the conversation that was open. */
 const OPEN = 'varlune_open_conversation';
 
@@ -36,39 +36,53 @@ export function keepConversations({
 }: KeptConversationsPorts): void {
   /** Until the host can be asked. */
   const left = shallowReactive(new Map<string, LeftMessage>());
+  /** New chats that were leaving for a session when the former page ended. */
+  const departed = shallowReactive(new Map<string, Conversation>());
 
   /** Where each conversation of which something may be written down has its place. */
   const places = computed(() =>
-    [...conversations.all()].flatMap((conversation) => {
+    [...new Set([...conversations.all(), ...departed.values()])].flatMap((conversation) => {
       const session = conversation.session.value;
       if (conversation.persistenceMode === 'ephemeral' || (session && isTemporary(session))) return [];
-      return [{ conversation, place: session ? sessionKeyOf(session) : 'new' }];
+      const isNewChat = conversation === conversations.newChats.persistent.value;
+      const place = session ? sessionKeyOf(session) : isNewChat ? 'new' : `new:${conversation.contextId}`;
+      return [{ conversation, place }];
     }),
   );
 
+  /** Where the former page had something: it stays only as far as this one has it too. */
+  const known = shallowRef<readonly string[]>([]);
+
   const contents = computed(() => {
-    const found = new Map<string, ComposerEditor[]>();
+    const read = known.value.filter((address) => !address.startsWith(FOLDER));
+    const found = new Map<string, ComposerEditor>(read.map((address) => [address, emptyComposerEditor]));
     for (const { conversation, place } of places.value) {
-      found.set(WRITTEN + place, [...(found.get(WRITTEN + place) ?? []), conversation.editor.value]);
+      found.set(WRITTEN + place, conversation.editor.value);
       for (const { operationId, submittedAt, content } of waitingIn(conversation))
-        found.set(`${WAITING}${operationId}/${submittedAt}/${place}`, [content]);
+        found.set(`${WAITING}${operationId}/${submittedAt}/${place}`, content);
     }
     return found;
   });
   watch(contents, (now, before) => {
     for (const address of new Set([...before.keys(), ...now.keys()])) {
-      const written = now.get(address) ?? [];
-      kept.keep(address, joined(written.map(({ text }) => text)));
-      kept.keepFiles(address, written.flatMap(filesToKeep));
+      const content = now.get(address) ?? emptyComposerEditor;
+      kept.keep(address, content.text);
+      kept.keepFiles(address, filesToKeep(content));
     }
   });
-  watch(
-    () => {
-      const { editor, workingDirectory } = conversations.newChats.persistent.value;
-      return (editor.value.text && workingDirectory.value) || '';
-    },
-    (folder) => kept.keep(FOLDER, folder),
-  );
+
+  const folders = computed(() => {
+    const found = new Map(known.value.filter((address) => address.startsWith(FOLDER)).map((address) => [address, '']));
+    for (const { conversation, place } of places.value) {
+      const { session, editor, workingDirectory } = conversation;
+      if (session.value || (editor.value.text === '' && waitingIn(conversation).length === 0)) continue;
+      found.set(FOLDER + place, workingDirectory.value ?? '');
+    }
+    return found;
+  });
+  watch(folders, (now, before) => {
+    for (const address of new Set([...before.keys(), ...now.keys()])) kept.keep(address, now.get(address) ?? '');
+  });
 
   /** The page knows a message first, and the host's queue knows it after a reload too. */
   function waitingIn(conversation: Conversation): LeftMessage[] {
@@ -95,22 +109,28 @@ export function keepConversations({
   }
 
   function conversationAt(place: string): Conversation {
-    const [vendorType, nativeSessionId] = place.split(/:(.*)/) as [VendorType, string | undefined];
-    return nativeSessionId
-      ? conversations.ofSession({ vendorType, nativeSessionId })
-      : conversations.newChats.persistent.value;
+    const [kind, id] = place.split(/:(.*)/) as [VendorType | 'new', string | undefined];
+    if (!id) return conversations.newChats.persistent.value;
+    if (kind !== 'new') return conversations.ofSession({ vendorType: kind, nativeSessionId: id });
+    const conversation = departed.get(id) ?? new Conversation();
+    departed.set(id, conversation);
+    return conversation;
   }
 
   function readAgain(): void {
-    for (const address of new Set([...kept.texts.keys(), ...kept.files.keys()])) {
+    const addresses = new Set([...kept.texts.keys(), ...kept.files.keys()]);
+    for (const address of addresses) {
       const text = kept.texts.get(address) ?? '';
       const content = { ...emptyComposerEditor, text, pendingFiles: (kept.files.get(address) ?? []).map(keptBefore) };
-      if (address === FOLDER) conversations.newChats.persistent.value.workingDirectory.value = text;
+      if (address.startsWith(FOLDER)) conversationAt(address.slice(FOLDER.length)).workingDirectory.value = text;
       if (address.startsWith(WAITING)) noteLeft(address.slice(WAITING.length), content);
       if (!address.startsWith(WRITTEN)) continue;
       const { editor } = conversationAt(address.slice(WRITTEN.length));
       editor.value = { ...applyEditorText(editor.value, text), pendingFiles: content.pendingFiles };
     }
+    known.value = [...addresses].filter((address) =>
+      [WRITTEN, WAITING, FOLDER].some((kind) => address.startsWith(kind)),
+    );
   }
 
   function noteLeft(address: string, content: ComposerEditor): void {
@@ -142,8 +162,8 @@ export function keepConversations({
         : openBefore && conversationAt(openBefore);
       if (before && isUntouched) void conversations.show(before);
       watch(
-        () => shown.value.session.value,
-        (session) => writeStored(OPEN, session && !isTemporary(session) ? sessionKeyOf(session) : null, 'page'),
+        () => places.value.find(({ conversation }) => conversation === shown.value)?.place ?? 'new',
+        (place) => writeStored(OPEN, place === 'new' ? null : place, 'page'),
         { immediate: true },
       );
     },
@@ -169,15 +189,15 @@ export function keepConversations({
   );
 
   watch(
-    () => snapshot.value !== null && left.size > 0,
-    (isDue) => {
+    () => snapshot.value !== null && left.size + departed.size > 0,
+    async (isDue) => {
       if (!isDue) return;
       const messages = [...left.values()];
       left.clear();
-      lookForLeft(messages.toSorted((one, other) => one.submittedAt.localeCompare(other.submittedAt)));
+      await lookForLeft(messages.toSorted((one, other) => one.submittedAt.localeCompare(other.submittedAt)));
+      for (const conversation of departed.values()) conversations.beginAnew(conversation);
+      departed.clear();
     },
     { immediate: true },
   );
 }
-
-const joined = (texts: readonly string[]): string => texts.filter(Boolean).join('\n\n');
