@@ -25,6 +25,11 @@ export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void
     return target instanceof HTMLElement && target.isContentEditable;
   };
 
+  /** Chromium would also delete the character before the cursor. */
+  const isPossible = (command: Command): boolean =>
+    command === 'paste' ||
+    (document.queryCommandEnabled(command) && (command !== 'delete' || !!String(getSelection())));
+
   let shown: HTMLElement | undefined;
   /** To the page this is no press beside a popup, and no Escape: the field stays, with its focus and its selection. */
   const keepFromPage = (event: Event): void => {
@@ -49,6 +54,7 @@ export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void
     content.adoptedStyleSheets = [style];
     menu.popover = 'auto';
     menu.role = 'menu';
+    menu.style.fontFamily = getComputedStyle(document.body).fontFamily;
     for (const command of commands) {
       if (!command) {
         content.append(document.createElement('hr'));
@@ -57,7 +63,7 @@ export function offerEditMenu(tell: Tell, { editMenu }: PageScriptOptions): void
       const item = document.createElement('div');
       item.role = 'menuitem';
       item.textContent = texts[command];
-      item.ariaDisabled = String(command !== 'paste' && !document.queryCommandEnabled(command));
+      item.ariaDisabled = String(!isPossible(command));
       item.addEventListener('click', () => {
         menu.remove();
         tell({ kind: 'edit', command });
