@@ -45,6 +45,9 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   await vi.waitFor(() => expect(threads.items.map(({ threadId }) => threadId)).toEqual([question.id]));
   const root = channels.currentMessages.find(({ id }) => id === question.id);
   expect(root?.threadSummary?.replyCount).toBeGreaterThan(0);
+  const { replyCount } = thread;
+  thread.insertLocalSystemMessage('subscription.activating');
+  expect(thread.replyCount).toBe(replyCount);
 
   // Taken back, it is read nowhere any more.
   recallMessage(

@@ -9,6 +9,7 @@ import { useChannelStore } from './channel-store.ts';
 import type { Place } from './conversations.ts';
 import type { OutgoingMessage } from './draft.ts';
 import type { HubNews } from './hub-news.ts';
+import { isNotice } from './message-list.ts';
 import {
   mergeThreadSummary,
   withRecall,
@@ -88,7 +89,10 @@ export const useThreadStore = defineStore('thread', () => {
     compensationFailed,
     replies,
     /** An outage may have hidden news of the thread that its replies tell. */
-    replyCount: computed(() => Math.max(detail.value?.summary.replyCount ?? 0, replies.value.length)),
+    replyCount: computed(() => {
+      const notices = replies.value.filter(isNotice).length;
+      return Math.max(detail.value?.summary.replyCount ?? 0, replies.value.length - notices);
+    }),
     hasMoreOlder: computed(() => conversation.value?.hasOlder.value ?? false),
     loadingOlder: computed(() => conversation.value?.loadingOlder.value ?? false),
 
