@@ -102,7 +102,7 @@ export class ProjectCoordinator {
     const roots = (await this.definitions(accountId))
       .filter(({ hidden }) => !hidden)
       .flatMap(({ rootPaths }) => rootPaths.map((path) => ({ path, rootKey: normalizeWorkingDirectory(path) })))
-      .filter(({ rootKey }) => isWithin(rootKey, key));
+      .filter(({ rootKey }) => liesIn(rootKey, key));
     return roots.toSorted((a, b) => b.rootKey.length - a.rootKey.length)[0]?.path;
   }
 
@@ -156,9 +156,13 @@ const newProject = (name: string, directory: string, time: number): StoredProjec
   hidden: false,
 });
 
+/** Whoever has worked at the very top of his disk has other projects all the same. */
+const liesIn = (root: string, directory: string): boolean =>
+  root === directory || (!/[\\/]$/.test(root) && isWithin(root, directory));
+
 function covers({ rootPaths }: StoredProject, directory: string): boolean {
   const key = normalizeWorkingDirectory(directory);
-  return rootPaths.some((path) => isWithin(normalizeWorkingDirectory(path), key));
+  return rootPaths.some((path) => liesIn(normalizeWorkingDirectory(path), key));
 }
 
 function normalizeProjectName(name: string): string {

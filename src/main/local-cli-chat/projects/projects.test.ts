@@ -72,6 +72,19 @@ test('every folder of past sessions is a project, once', async () => {
   expect(listed(first)).toEqual(expected);
 });
 
+test('the root of the disk is a project like any other', async () => {
+  for (const folder of ['/w/a', '/', '/x']) worked(folder);
+  const shown = listed(await operations.listProjects(request));
+  expect(new Set(shown)).toEqual(
+    new Set([
+      ['/', '/', 1],
+      ['a', '/w/a', 1],
+      ['x', '/x', 1],
+    ]),
+  );
+  expect(await projects.findRootForDirectory('ada', '/home')).toBeUndefined();
+});
+
 test('a hidden project stays away until its folder is taken again', async () => {
   worked('/w/a');
   await operations.listProjects(request);
