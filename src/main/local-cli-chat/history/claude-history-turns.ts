@@ -141,7 +141,8 @@ class ClaudeHistory implements ClaudeHistoryTurns {
   #begin(record: JsonObject, opening: Omit<TurnOpening, 'turnId'>): StoredClaudeTurn {
     const { skillNames, activityProjector, ...resolvers } = this.#options;
     const { session, workingDirectory } = this.#entry;
-    const turnId = uuidOf(record) ?? `${session.nativeSessionId}:turn:${++this.#opened}`;
+    this.#opened++;
+    const turnId = uuidOf(record) ?? `${session.nativeSessionId}:turn:${this.#opened}`;
     return new StoredClaudeTurn(
       record,
       { turnId, ...opening },

@@ -2,9 +2,11 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { RegisteredInputFile } from '#shared-types/local-cli-chat/results.ts';
+import { defineCodec } from '#shared-types/codec.ts';
 import {
   isSameSession,
   type PermissionMode,
+  permissionMode,
   type PersistenceMode,
   type SessionRef,
   type VendorType,
@@ -216,4 +218,5 @@ function validateDraftRequest(request: DraftRequest): void {
   for (const [member, code] of Object.entries(refusalOfBlank)) {
     if (request[member as keyof typeof refusalOfBlank]?.trim() === '') throw new Error(code);
   }
+  if (!defineCodec(permissionMode).safeParse(request.permissionMode).success) throw new Error('invalid_permission_mode');
 }

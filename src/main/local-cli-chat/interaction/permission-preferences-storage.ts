@@ -4,6 +4,7 @@ import { type PermissionMode, permissionMode } from '#shared-types/local-cli-cha
 import { integer } from '#shared-types/values.ts';
 import { AccountStore } from '../../kit/account-store.ts';
 import type { RemoteAdmission } from '../contract/ports.ts';
+import { parserFor } from './preferences-document.ts';
 
 const documentCodec = defineCodec(
   record({
@@ -23,7 +24,7 @@ export class PermissionPreferencesStorage {
     this.#remoteCaller = remoteCaller;
     this.#store = new AccountStore({
       folder: join(userDataDirectory, 'local-cli', 'preferences'),
-      parse: documentCodec.parse,
+      parse: parserFor(documentCodec, 'invalid_permission_preferences_document'),
       empty: () => ({ version: 1, revision: 0, defaultPermissionMode: 'ask' }),
       whenInvalid: 'start_empty',
     });

@@ -44,6 +44,9 @@ test('servers are switched off for single sessions, and for temporary ones only 
   expect(await preferences.setEnabled(claude('a'), 'persistent', 'browser', false)).toEqual(['browser', 'files']);
   expect(await preferences.setEnabled(claude('t'), 'ephemeral', 'mail', false)).toEqual(['mail']);
   expect(await preferences.readDisabled(claude('t'), 'ephemeral')).toEqual(['mail']);
+  await expect(preferences.setEnabled(claude('a'), 'persistent', ' ', true)).rejects.toMatchObject({
+    code: 'invalid_session_mcp_preferences_document',
+  });
   await preferences.setEnabled(claude('b'), 'persistent', 'files', true);
   await preferences.deleteSession(claude('unknown'));
 

@@ -161,10 +161,13 @@ function toPlugin(plugin: JsonObject): SessionPluginEntry[] {
       installedAt: timeIn(plugin.installedAt),
       lastUpdated: timeIn(plugin.lastUpdated),
       detailsText: isDetailText(detailsText) ? detailsText : undefined,
-      components: Array.isArray(components) ? components.map(objectIn).flatMap(toComponents) : undefined,
+      components: Array.isArray(components) ? componentsIn(components) : undefined,
     }),
   ];
 }
+
+const componentsIn = (components: unknown[]) =>
+  components.slice(0, componentKinds.length).map(objectIn).flatMap(toComponents);
 
 function toComponents({ kind: nativeKind, names }: JsonObject): NonNullable<SessionPluginEntry['components']> {
   const kind = componentKinds.find((known) => known === nativeKind);

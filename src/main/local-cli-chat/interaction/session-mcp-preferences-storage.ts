@@ -16,6 +16,7 @@ import {
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import { integer } from '#shared-types/values.ts';
 import { AccountStore } from '../../kit/account-store.ts';
+import { parserFor } from './preferences-document.ts';
 
 const SERVERS_MAXIMUM = 256;
 const SESSIONS_MAXIMUM = 5000;
@@ -51,6 +52,10 @@ const documentCodec = defineCodec(
 );
 interface SessionMcpPreferencesDocument extends Infer<typeof documentCodec> {}
 
+const INVALID = 'invalid_session_mcp_preferences_document';
+const parseDocument = parserFor(documentCodec, INVALID);
+const assertServerName = parserFor(defineCodec(serverName), INVALID);
+
 /** The MCP servers that an account has switched off for single sessions of Claude Code. */
 export class SessionMcpPreferencesStorage {
   readonly #store: AccountStore<SessionMcpPreferencesDocument>;
@@ -58,7 +63,7 @@ export class SessionMcpPreferencesStorage {
   constructor(userDataDirectory: string) {
     this.#store = new AccountStore({
       folder: join(userDataDirectory, 'local-cli', 'session-mcp-preferences'),
-      parse: documentCodec.parse,
+      parse: parseDocument,
       empty: () => ({ version: 1, revision: 0, sessions: [] }),
       whenInvalid: 'start_empty',
     });
@@ -70,6 +75,7 @@ export class SessionMcpPreferencesStorage {
 
   /** Answers the servers that are switched off now. */
   async setEnabled(accountId: string, session: SessionRef, name: string, enabled: boolean): Promise<string[]> {
+    assertServerName(name);
     const written = await this.#store.update(accountId, (document) => {
       const others = document.sessions.filter((entry) => !isSameSession(entry.session, session));
       const names = disabledIn(document, session).filter((other) => other !== name);
