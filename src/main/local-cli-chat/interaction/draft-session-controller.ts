@@ -218,5 +218,6 @@ function validateDraftRequest(request: DraftRequest): void {
   for (const [member, code] of Object.entries(refusalOfBlank)) {
     if (request[member as keyof typeof refusalOfBlank]?.trim() === '') throw new Error(code);
   }
-  if (!defineCodec(permissionMode).safeParse(request.permissionMode).success) throw new Error('invalid_permission_mode');
+  if (!defineCodec(permissionMode).safeParse(request.permissionMode).success)
+    throw new Error('invalid_permission_mode');
 }

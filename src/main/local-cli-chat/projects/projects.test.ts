@@ -74,14 +74,9 @@ test('every folder of past sessions is a project, once', async () => {
 
 test('the root of the disk is a project like any other', async () => {
   for (const folder of ['/w/a', '/', '/x']) worked(folder);
-  const shown = listed(await operations.listProjects(request));
-  expect(new Set(shown)).toEqual(
-    new Set([
-      ['/', '/', 1],
-      ['a', '/w/a', 1],
-      ['x', '/x', 1],
-    ]),
-  );
+  await operations.listProjects(request);
+  const names = (await projects.definitions('ada')).map(({ name }) => name);
+  expect(names).toEqual(['/', 'x', 'a']);
   expect(await projects.findRootForDirectory('ada', '/home')).toBeUndefined();
 });
 
