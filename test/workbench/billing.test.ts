@@ -41,7 +41,7 @@ test('a message that credits are lacking for leaves when a plan is paid', async 
   await workbench.waitForAnswer('It is paid for.');
 });
 
-test('an upgrade that was begun before the program was closed is paid once', async () => {
+test('an upgrade that was begun before the program was closed is paid once, and no credits are sold meanwhile', async () => {
   const { service } = desk.surroundings;
   const account = service.accountOf(EMAIL);
   account.credits.summary.fiveHourWindow.usedPercent = 95;
@@ -53,7 +53,12 @@ test('an upgrade that was begun before the program was closed is paid once', asy
   await desk.quit();
 
   await desk.start();
+  const { page, workbench } = desk;
   await press('Upgrade');
+  await page.getByRole('button', { name: 'Continue payment' }).waitFor();
+  await press('Buy credits');
+  expect(await workbench.part('planSelectDialog-pack-card').first().isDisabled()).toBe(true);
+  await page.keyboard.press('Escape');
   await press('Continue payment');
   await desk.workbench.part('planSelectDialog-order-summary').waitFor();
   await desk.page.getByRole('button', { name: 'Continue payment' }).last().click();
