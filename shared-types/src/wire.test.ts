@@ -24,6 +24,11 @@ test.each<[string, unknown]>([
   expect(decodeValue(encodeValue(value))).toStrictEqual(value);
 });
 
+test('a buffer crosses as its bytes', () => {
+  const bytes = new Uint8Array([1, 2, 255]);
+  expect(decodeValue(encodeValue([bytes.buffer]))).toStrictEqual([bytes]);
+});
+
 test('members keep their order', () => {
   expect(Object.keys(decodeValue(encodeValue({ b: undefined, a: 1, c: null })) as object)).toEqual(['b', 'a', 'c']);
 });

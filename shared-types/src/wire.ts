@@ -29,6 +29,7 @@ function isPlain(value: unknown): boolean {
       if (Array.isArray(value)) return allPlain(value);
       if (value instanceof Uint8Array) return false;
       if (isRecord(value)) return allPlain(Object.values(value));
+      if (value instanceof ArrayBuffer) return false;
   }
   throw new TypeError(`A ${typeof value} of this kind cannot pass between page and host`);
 }
@@ -50,6 +51,7 @@ function tag(value: unknown): unknown {
   if (typeof value === 'number') return isPlain(value) ? value : ['number', Object.is(value, -0) ? '-0' : `${value}`];
   if (typeof value !== 'object' || value === null) return value;
   if (value instanceof Uint8Array) return ['bytes', toBase64(value)];
+  if (value instanceof ArrayBuffer) return tag(new Uint8Array(value));
   if (Array.isArray(value)) return ['list', ...Array.from(value, tag)];
   return mapMembers(value, tag);
 }
