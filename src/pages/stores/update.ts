@@ -1,7 +1,9 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
+import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { uiToast } from './ui-feedback.ts';
 
 /** The host's search for a new version of the program, as the pages see it. It belongs to no account. */
 export const useUpdateStore = defineStore('update', () => {
@@ -43,7 +45,11 @@ export const useUpdateStore = defineStore('update', () => {
     shouldShowMandatoryPrompt: computed(() => isReady.value && isMandatory.value),
     shouldShowOptionalPrompt: computed(() => isReady.value && !isMandatory.value && !optionalPromptDismissed.value),
 
-    checkForUpdate: async () => take(await platform.checkForUpdate()),
+    /** For somebody who asked: that there is none is told too. */
+    async checkForUpdate(): Promise<void> {
+      take(await platform.checkForUpdate());
+      if (state.value.checkOutcome === 'up_to_date') uiToast.success(translate('update.upToDate'));
+    },
     retryDownload: async () => take(await platform.retryUpdateDownload()),
     /** Fails when the program goes on as it is. */
     installAndRestart: () => platform.installUpdate(),
