@@ -19,7 +19,8 @@ export interface MarkdownPart {
   readonly source: string;
   /** Stays the same while the text grows. */
   readonly partKey: string;
-  readonly mode: 'assistant' | 'reasoning';
+  /** An agent writes its answers in Markdown; what else it says has its own line ends. */
+  readonly mode: 'assistant' | 'reasoning' | 'command_output';
   readonly streaming: boolean;
   readonly allowHorizontalRules: boolean;
 }
@@ -63,7 +64,7 @@ export function useMarkdownDocument(part: MarkdownPart, onLate: () => void): Sha
 
   function update(): void {
     const { source, partKey, mode, streaming, allowHorizontalRules } = part;
-    const options = { breaks: mode === 'reasoning', allowHorizontalRules, streaming };
+    const options = { breaks: mode !== 'assistant', allowHorizontalRules, streaming };
     const change = ++latestChange;
     if (partKey !== latestPart) {
       document.value = undefined;
