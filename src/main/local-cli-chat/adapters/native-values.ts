@@ -17,8 +17,13 @@ export const present = <T extends object>(record: T): T =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined)) as T;
 
 /** The UTC text that the records hold, of a time in seconds, in milliseconds or as any date text. */
-export function timeIn(value: unknown): string | undefined {
-  const date = new Date(millisecondsIn(value));
+export const timeIn = (value: unknown): string | undefined => timeText(millisecondsIn(value));
+
+/** The same of a time that can only be in milliseconds. */
+export const timeOfMillisecondsIn = (value: unknown): string | undefined => timeText(finiteIn(value) ?? NaN);
+
+function timeText(milliseconds: number): string | undefined {
+  const date = new Date(milliseconds);
   return Number.isNaN(date.getTime()) ? undefined : date.toISOString();
 }
 

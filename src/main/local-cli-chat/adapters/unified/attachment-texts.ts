@@ -2,7 +2,8 @@
 import { isText, jsonIn } from '../../../kit/json.ts';
 
 const SENTENCE = 'Use the local file at this absolute path as an attachment: ';
-const MARKER = new RegExp(`${SENTENCE}("(?:[^"\\\\]|\\\\.)*")`, 'g');
+/** What follows is only looked at: it may hold the next marker. */
+const MARKER = new RegExp(`${SENTENCE}(?=("(?:[^"\\\\]|\\\\.)*"))`, 'g');
 
 /** For Codex. */
 export const formatAttachmentPathMarker = (path: string): string => `${SENTENCE}${JSON.stringify(path)}`;
@@ -12,13 +13,13 @@ export type AttachmentSegment = { type: 'text'; text: string } | { type: 'file';
 export function splitAttachmentMarkers(text: string): AttachmentSegment[] {
   const segments: AttachmentSegment[] = [];
   let end = 0;
-  for (const { 0: marker, 1: literal = '', index } of text.matchAll(MARKER)) {
-    const path = jsonIn(literal);
-    const isOurs = isText(path) && path !== '' && formatAttachmentPathMarker(path) === marker;
+  for (const { 1: literal = '', index } of text.matchAll(MARKER)) {
+    const path = index < end ? undefined : jsonIn(literal);
+    const isOurs = isText(path) && path !== '' && JSON.stringify(path) === literal;
     if (!isOurs) continue;
     if (index > end) segments.push({ type: 'text', text: text.slice(end, index) });
     segments.push({ type: 'file', path });
-    end = index + marker.length;
+    end = index + SENTENCE.length + literal.length;
   }
   if (end < text.length || segments.length === 0) segments.push({ type: 'text', text: text.slice(end) });
   return segments;

@@ -29,6 +29,12 @@ test.each<[string, string, string[], string?]>([
     ['/work/x +2 -1'],
     '/work',
   ],
+  [
+    'line counts that are wrong or missing',
+    file('a/x b/x', '@@ -1 +1 @@', '-a', '+b', '+c', '@@ -1,9 +1,9 @@', '-d', '@@ f()', '+e') +
+      file('a/y b/y', '@@', '-f'),
+    ['x +3 -2', 'y +0 -1'],
+  ],
   ['a new name without changes', file('a/old b/new', 'similarity index 100%'), ['new +0 -0']],
   ['a name that git writes in bytes', file('"a/caf\\303\\251.txt" "b/caf\\303\\251.txt"'), ['café.txt +0 -0']],
   [

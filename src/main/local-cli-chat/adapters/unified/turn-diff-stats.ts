@@ -30,31 +30,36 @@ export function computeTurnDiffStats(diff: string, workingDirectory?: string): F
   return [...stats.values()];
 }
 
-/** A removed line may look like a header ("--- note"): only the line counts of a hunk tell where it ends. */
+/**
+ * A removed line may look like a header ("--- note"): the line counts of a hunk tell where it ends. Where they are wrong
+ * or missing, the marks of the lines still count.
+ */
 function readSections(lines: string[]): Section[] {
   const sections: Section[] = [];
   let oldLines = 0;
   let newLines = 0;
+  let isInHunk = false;
   for (const line of lines) {
     const section = sections.at(-1);
     if (line.startsWith('diff --git ')) {
       const paths = splitDiffPathTokens(line.slice('diff --git '.length));
       const [oldPath, newPath] = paths.length === 2 ? paths : [];
       sections.push({ oldPath, newPath, added: 0, removed: 0 });
-      [oldLines, newLines] = [0, 0];
+      [oldLines, newLines, isInHunk] = [0, 0, false];
     } else if (!section) continue;
-    else if (oldLines > 0 || newLines > 0) {
+    else if (line.startsWith('@@')) {
+      const counts = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/.exec(line);
+      [oldLines, newLines] = counts ? [Number(counts[1] ?? 1), Number(counts[2] ?? 1)] : [0, 0];
+      isInHunk = true;
+    } else if (oldLines <= 0 && newLines <= 0 && /^(?:---|\+\+\+) /.test(line)) {
+      section[line.startsWith('-') ? 'oldPath' : 'newPath'] = headerPath(line.slice(4));
+      isInHunk = false;
+    } else if (isInHunk && !line.startsWith('\\')) {
       const mark = line[0];
-      if (mark === '\\') continue;
       if (mark !== '+') oldLines--;
       if (mark !== '-') newLines--;
       if (mark === '+') section.added++;
       if (mark === '-') section.removed++;
-    } else if (line.startsWith('--- ')) section.oldPath = headerPath(line.slice(4));
-    else if (line.startsWith('+++ ')) section.newPath = headerPath(line.slice(4));
-    else {
-      const hunk = /^@@ -\d+(?:,(\d+))? \+\d+(?:,(\d+))? @@/.exec(line);
-      if (hunk) [oldLines, newLines] = [Number(hunk[1] ?? 1), Number(hunk[2] ?? 1)];
     }
   }
   return sections;

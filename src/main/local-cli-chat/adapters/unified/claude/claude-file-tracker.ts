@@ -66,7 +66,8 @@ export class ClaudeFileTracker {
   }
 
   deletedSince(turnId: string, itemId: string): FileItem[] {
-    const deleted = [...this.#written].filter(isMissing);
+    const { resolveResource } = this.#options;
+    const deleted = [...this.#written].filter((path) => isMissing(path) && !resolveResource?.(path, 'file'));
     for (const path of deleted) this.#written.delete(path);
     return this.#project(
       deleted.map((path) => ({ path, changeType: 'deleted' })),

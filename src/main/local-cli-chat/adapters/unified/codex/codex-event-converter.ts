@@ -13,7 +13,7 @@ import {
   normalizeErrorReport,
   vendorUnavailableError,
 } from '../errors.ts';
-import { countIn, normalizeSessionTitle, present, timeIn } from '../../native-values.ts';
+import { countIn, normalizeSessionTitle, present, timeIn, timeOfMillisecondsIn } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import { redactErrorText } from '../redact-error-text.ts';
 import type { ConvertedInput, TurnCompletion, TurnEvidence } from '../runtime-inputs.ts';
@@ -213,8 +213,8 @@ export class CodexEventConverter {
       turnId,
       status: phase === 'started' ? 'running' : codexItemStatus(native, 'completed'),
       ...(phase === 'started'
-        ? { startedAt: timeIn(params.startedAtMs) }
-        : { completedAt: timeIn(params.completedAtMs) }),
+        ? { startedAt: timeOfMillisecondsIn(params.startedAtMs) }
+        : { completedAt: timeOfMillisecondsIn(params.completedAtMs) }),
       resolveResource,
       resolveInlineMedia,
       resolveMcpToolDisplayName,
@@ -321,7 +321,7 @@ export class CodexEventConverter {
       const image = { type: 'image', data: raw.result, mimeType: 'image/png' };
       const drawn = projectGeneratedMedia(image, id ?? callId ?? anonymousId(raw), context);
       if (drawn) added.push(drawn);
-    } else if (raw.type === 'function_call_output' || raw.type === 'custom_tool_call_output') {
+    } else if (raw.output !== undefined && isToolOutput(raw)) {
       const toolCall = this.#toolCalls.get(callId ?? id ?? '');
       this.#toolCalls.delete(callId ?? id ?? '');
       if (toolCall) added.push(...projectToolResultMedia(toolCall, raw.output, context));
@@ -337,6 +337,9 @@ const announced = (phase: ItemPhase, item: UnifiedContentItem): ConvertedInput =
   turnId: item.turnId,
   item: publishableItem(item),
 });
+
+const isToolOutput = ({ type }: JsonObject): boolean =>
+  type === 'function_call_output' || type === 'custom_tool_call_output';
 
 const anonymousId = (raw: JsonObject): string => `codex-raw:${sha256Hex(JSON.stringify(raw)).slice(0, 16)}`;
 
