@@ -92,6 +92,7 @@ describe('sending', () => {
     void account.surface.send({ selection });
     await settled();
     first!.serve();
+    host.store(host.sessions[0]!);
     account.end();
 
     const { chat, shownTexts } = await open(host, { kept: kept(1) });
@@ -104,6 +105,39 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe('second\n\nthird');
     await settled();
     expect([...texts.values()].filter(Boolean).toSorted()).toEqual(['/work', 'elsewhere', 'second\n\nthird']);
+  });
+
+  test.each([
+    { ended: 'before its agent has stored the message', isStored: false, isAnswered: true },
+    { ended: 'before it could tell of the session', isStored: true, isAnswered: false },
+  ])('the first message of a chat is there once, in one place, when the program ended $ended', async (moment) => {
+    const texts = new Map<string, string>();
+    const kept = (readings: number): ChatPorts['kept'] => ({
+      texts: new Map(texts),
+      files: new Map(),
+      readings,
+      keep: (address, words) => void texts.set(address, words),
+      keepFiles() {},
+    });
+    const before = new FakeHost((name) => !moment.isAnswered && name === 'submitMessage');
+    const account = createAccountChat({ ...quietPorts(before), kept: kept(0) });
+    await account.surface.initialize();
+    await account.surface.startNewChat({ workingDirectory: '/work' });
+    account.surface.updateText('first');
+    void account.surface.send({ selection });
+    await settled();
+    account.end();
+    before.requests[0]?.serve();
+
+    const host = new FakeHost();
+    if (moment.isStored) host.addSession('stored', before.sessions[0]!.turns);
+    const { chat } = await open(host, { kept: kept(1) });
+    await settled();
+    expect(chat.activeSession.value).toBeUndefined();
+    expect(chat.activeEditor.value.text).toBe(moment.isStored ? '' : 'first');
+    if (!moment.isStored) expect(chat.activeWorkingDirectory.value).toBe('/work');
+    await settled();
+    expect([...texts.values()].filter(Boolean)).toEqual(moment.isStored ? [] : ['first', '/work']);
   });
 
   test('a text that the host would refuse stays with a reason, and half a character holds up none', async () => {

@@ -34,6 +34,8 @@ import { createUnreadSessions } from './unread-sessions.ts';
 
 const FIRST_END_PAUSE_MS = 500;
 const LONGEST_END_PAUSE_MS = 60_000;
+/** Among these is a chat that began right before the program ended. */
+const LATEST_SESSIONS = 10;
 const inputDeliveryFailed = errorResult('input_delivery_failed').error;
 
 export function createAccountChat(ports: ChatPorts) {
@@ -74,12 +76,16 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     loaded(history) {
       lists.applySessionTitle(history.session, history);
       void selections.loadExecutionSelection(history.session);
-      for (const message of conversations.messagesOf(conversations.ofSession(history.session))) {
-        const isTold = history.turns.some((turn) => tellsOf(turn, message.submission));
+      const conversation = conversations.ofSession(history.session);
+      const tells = ({ submission }: Message): boolean => history.turns.some((turn) => tellsOf(turn, submission));
+      for (const [operationId, message] of conversation.unstored) {
+        if (tells(message)) conversation.unstored.delete(operationId);
+      }
+      for (const message of conversations.messagesOf(conversation)) {
         const isQueued = runtimeNow(history.session)?.queue.some(
           (item) => item.operationId === message.submission.operationId,
         );
-        if (isTold && !isQueued && mayHaveArrived(message)) conversations.drop(message);
+        if (!isQueued && mayHaveArrived(message) && tells(message)) conversations.drop(message);
       }
     },
   });
@@ -267,6 +273,13 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
       else if (queue.some((item) => item.operationId === operationId)) conversations.see(operationId, session, false);
     }
+    // An agent that has answered has stored the question.
+    if (currentTurn?.status !== 'completed' && currentTurn?.status !== 'cancelled') return;
+    for (const { unstored } of conversations.find({ session })) {
+      for (const { submission } of unstored.values()) {
+        if (isTurnOf(currentTurn, submission)) unstored.delete(submission.operationId);
+      }
+    }
   }
 
   async function reloadIndexViews(): Promise<void> {
@@ -291,15 +304,35 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   /** What the host does not have returns to its composer, whether or not the history can be read. */
   async function lookForLeft(left: readonly Message[]): Promise<void> {
     mirror.snapshot.value?.runtimes.forEach(findMessages);
-    for (const { conversation } of left) {
+    for (const message of left) {
+      const { conversation } = message;
+      if (!conversation.session.value) await lookForSession(message);
       const session = conversation.session.value;
-      if (session) await histories.open(session);
+      if (!session || (await histories.open(session)) || runtimeNow(session)) continue;
+      const { error } = histories.of(session).state.value;
+      if (error?.code === 'native_session_missing') conversations.leaveSession(conversation);
     }
     for (const message of left.toReversed()) {
       if (conversations.messages.value.get(message.submission.operationId) !== message) continue;
       // The host's queue tells it from now on.
       if (message.outcome === 'arrived') conversations.drop(message);
       else conversations.fail(message);
+    }
+  }
+
+  /** The host may have ended before it could tell which session the chat has become. */
+  async function lookForSession({ submission }: Message): Promise<void> {
+    const { operationId, submittedAt, workingDirectory } = submission;
+    const list = workingDirectory
+      ? ({ scope: 'working_directory', workingDirectory } as const)
+      : { scope: 'recent' as const };
+    const reply = await calls.plain((api) => api.listSessions({ ...list, pageSize: LATEST_SESSIONS }));
+    for (const { session, updatedAt } of reply.ok ? reply.data.items : []) {
+      if (Date.parse(updatedAt ?? '') < Date.parse(submittedAt) || !(await histories.open(session))) continue;
+      const history = histories.of(session);
+      if (!history.stored.value?.turns.some((turn) => tellsOf(turn, submission))) continue;
+      history.outdate();
+      return conversations.see(operationId, session, false);
     }
   }
 

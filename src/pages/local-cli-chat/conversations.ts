@@ -54,6 +54,8 @@ export class Conversation {
   readonly contextId = crypto.randomUUID();
   /** What the composer held at each Enter, while it is not decided whether that may leave. */
   entered?: ComposerEditor[];
+  /** Messages whose turn was seen, until the agent's store is known to have them. */
+  readonly unstored = shallowReactive(new Map<string, Message>());
   /** Messages leave in the order in which they were entered. */
   readonly deliveries = new SerialQueue();
 
@@ -360,6 +362,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     const conversation = ofSession(session);
     const submission = { ...submissionOf(conversation, content), operationId };
     const message: Message = { conversation, content, submission };
+    conversation.unstored.delete(operationId);
     takeBack(message, error);
     messages.value.set(operationId, message);
     triggerRef(messages);
@@ -416,6 +419,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     message.submission = { ...omit(message.submission, 'error'), session: toSessionRef(session) };
     triggerRef(messages);
     locate(message.conversation, session);
+    if (isTurn) message.conversation.unstored.set(operationId, message);
   }
 
   /** A chat under way turns out to be this session, whose row the user may have opened already. */
@@ -431,11 +435,20 @@ export function createConversations({ calls, now, revision, answered, located, p
     if (conversation === shown.value) void show(conversation);
   }
 
+  /** The session is nowhere, and what was written for it belongs to a new chat. */
+  function leaveSession(conversation: Conversation): void {
+    if (!conversation.session.value) return;
+    bySession.delete(sessionKeyOf(conversation.session.value));
+    conversation.session.value = undefined;
+    if (conversation === shown.value) void show(conversation);
+  }
+
   function merge(old: Conversation, into: Conversation): void {
     if (old === into) return;
     into.editor.value = restoreComposerContent(into.editor.value, old.editor.value);
     into.workingDirectory.value = old.workingDirectory.value ?? into.workingDirectory.value;
     for (const message of messagesOf(old)) message.conversation = into;
+    for (const [operationId, message] of old.unstored) into.unstored.set(operationId, message);
     const { shown: onScreen, confirmed } = choice.value;
     if (onScreen !== old && confirmed !== old) return;
     Object.assign(choice.value, {
@@ -533,6 +546,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     drop,
     beginNewChat,
     beginAnew,
+    leaveSession,
     chooseWorkingDirectory,
     renewResources,
     begun,

@@ -75,7 +75,8 @@ export function keepConversations({
     const found = new Map(known.value.filter((address) => address.startsWith(FOLDER)).map((address) => [address, '']));
     for (const { conversation, place } of places.value) {
       const { session, editor, workingDirectory } = conversation;
-      if (session.value || (editor.value.text === '' && waitingIn(conversation).length === 0)) continue;
+      const isWritten = !session.value && editor.value.text !== '';
+      if (!isWritten && waitingIn(conversation).length === 0) continue;
       found.set(FOLDER + place, workingDirectory.value ?? '');
     }
     return found;
@@ -95,8 +96,7 @@ export function keepConversations({
         conversation,
         content: contentOf(parts),
       })),
-      ...conversations
-        .messagesOf(conversation)
+      ...[...conversation.unstored.values(), ...conversations.messagesOf(conversation)]
         .filter(({ outcome }) => outcome !== 'failed')
         .map(({ submission: { operationId, submittedAt }, content }) => ({
           operationId,
