@@ -117,7 +117,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     capabilitiesOf: (vendorType) => mirror.snapshot.value?.capabilities[vendorType],
     hasModel(session) {
       const { status, selection } = selections.stateOf(session);
-      return selection !== undefined || (status !== 'unavailable' && status !== 'error');
+      return selection !== undefined || status !== 'unavailable';
     },
   });
   const operations = createOperations({

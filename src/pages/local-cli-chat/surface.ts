@@ -233,6 +233,7 @@ interface Choices {
   /** The mode under which the next turn of the conversation on screen runs. */
   readonly activePermissionMode: PermissionMode | undefined;
   loadExecutionSelectionOptions(): Promise<void>;
+  loadExecutionSelection(session: SessionRef): Promise<void>;
   changeExecutionSelection(session: SessionRef, selection: SelectionChoice): Promise<VoidResult>;
   changeDraftExecutionSelection(draftId: string, selection: SelectionChoice): Promise<VoidResult>;
   setNewSessionExecutionSelection(vendorType: VendorType, selection: SelectionChoice): Promise<VoidResult>;

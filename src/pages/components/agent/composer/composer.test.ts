@@ -7,6 +7,7 @@ import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { ableAgent } from '#shared-types/local-cli-chat/testing.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import type { CreditGuidance } from './credit-preflight.ts';
 import { LocalCliWorkspaceComposer } from './index.ts';
 
@@ -197,6 +198,23 @@ describe('an Enter that comes before the model is settled', () => {
     await flushPromises();
     expect([arrived(), field.element.value]).toEqual([sent, answer.ok ? '' : 'second']);
   });
+});
+
+it('an Enter asks again for a model that could not be looked up, and says why the message stays', async () => {
+  const host = new FakeHost();
+  const { ref } = host.addSession('stored');
+  const answer = host.answers.resolveExecutionSelection;
+  host.answers.resolveExecutionSelection = () => errorResult('vendor_unavailable');
+  const { chat, write, press, arrived, field } = await openComposer({ host });
+  await chat.selectSession({ session: ref });
+  await write('go');
+  await press('Enter');
+  expect([arrived(), field.element.value]).toEqual([[], 'go']);
+  expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error' }]);
+
+  host.answers.resolveExecutionSelection = answer;
+  await press('Enter');
+  expect([arrived(), field.element.value]).toEqual([['go'], '']);
 });
 
 describe('credits', () => {

@@ -1,6 +1,11 @@
 /** The model that answers in the conversation on screen, be it a session, or a chat that is still to begin. */
 import { computed, reactive, shallowRef } from 'vue';
-import type { SelectionChoice, VendorType } from '#shared-types/local-cli-chat/codecs.ts';
+import {
+  errorResult,
+  type SelectionChoice,
+  type SessionRef,
+  type VendorType,
+} from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { until } from '#pages/kit/until.ts';
@@ -90,9 +95,21 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     return isLookedUp && chat.status === 'ready' && chat.activeHistoryState.status !== 'error';
   });
 
+  /** The lookup has failed; the next message asks again. */
+  const isUnknown = computed(
+    () => chat.activeSession !== undefined && !selection.value && !isUnsettled.value && status.value !== 'unavailable',
+  );
+
+  async function lookAgain(session: SessionRef): Promise<void> {
+    await chat.loadExecutionSelection(session);
+    const { error = errorResult('provider_unavailable').error } = chat.activeExecutionSelection;
+    if (chat.activeSession && !selection.value) reportFailure({ ok: false, error });
+  }
+
   /** Whether a message that is entered now gets its model: one that was just chosen may still be refused. */
   async function settled(): Promise<boolean> {
     const wanted = selection.value;
+    if (isUnknown.value) await lookAgain(chat.activeSession!);
     await until(() => !isUnsettled.value);
     const { supplierId, modelId } = selection.value ?? {};
     return wanted ? wanted.supplierId === supplierId && wanted.modelId === modelId : modelId !== undefined;
@@ -113,6 +130,7 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     gone,
     successor,
     isUnsettled,
+    isUnknown,
     isBound,
     suppliers,
     option,
