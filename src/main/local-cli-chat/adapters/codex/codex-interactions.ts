@@ -4,7 +4,7 @@ import type {
   InteractionResponse,
   PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
-import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
+import { type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { toolInputText } from '../native-values.ts';
 import type { CodexRequestId, CodexServerRequest } from './json-rpc-connection.ts';
 
@@ -51,7 +51,8 @@ const readers: Readonly<Record<string, (params: JsonObject, interactionId: strin
     },
   }),
   'item/tool/requestUserInput'(params, interactionId) {
-    const native = listIn(params.questions).map((question) => required(isObject(question) && question));
+    required(textIn(params.turnId));
+    const native = required(Array.isArray(params.questions) && params.questions).map(objectIn);
     const questions = native.map(toQuestion);
     return {
       request: { interactionId, kind: 'question', prompt: questions[0]?.prompt ?? '', questions },
@@ -155,13 +156,17 @@ function decisionScopes(available: unknown): PermissionScope[] {
 }
 
 /** The host's own ids: those of Codex may be long or come twice. */
-const toQuestion = (native: JsonObject, index: number): InteractionQuestion => ({
-  questionId: `question-${index + 1}`,
-  header: textIn(native.header),
-  prompt: required(textIn(native.question)),
-  secret: native.isSecret === true,
-  options: Array.isArray(native.options) ? native.options.map(toOption) : undefined,
-});
+function toQuestion(native: JsonObject, index: number): InteractionQuestion {
+  // Without it the answer would reach nobody.
+  required(textIn(native.id));
+  return {
+    questionId: `question-${index + 1}`,
+    header: textIn(native.header),
+    prompt: required(textIn(native.question)),
+    secret: native.isSecret === true,
+    options: Array.isArray(native.options) ? native.options.map(toOption) : undefined,
+  };
+}
 
 function toOption(native: unknown) {
   const { label: text, description } = objectIn(native);
