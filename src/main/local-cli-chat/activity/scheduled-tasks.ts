@@ -231,7 +231,7 @@ const ended = (
   durationMs: number | undefined,
 ): ActivityRecord => ({
   ...task,
-  ...(task.recurring === false && { status, completedAt: at ?? task.completedAt }),
+  ...(task.recurring === false && { status, stoppable: false, completedAt: at ?? task.completedAt }),
   lastRunStatus: status,
   lastRunAt: at ?? task.lastRunAt,
   durationMs: durationMs ?? task.durationMs,
