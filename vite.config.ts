@@ -13,9 +13,15 @@ export default defineConfig({
     chunkSizeWarningLimit: 4096,
     rolldownOptions: {
       output: {
-        // What the first screen needs comes in one piece: each request takes its turn in the host, which is busy then.
+        // What the first screen needs comes in few pieces: each request takes its turn in the host, which is busy then.
         codeSplitting: {
           groups: [
+            // Apart, as the browser compiles each piece in a thread of its own.
+            {
+              name: 'libraries',
+              test: /node_modules.(@vue|vue-router|pinia|marked|markdown-it|@microsoft)\b/,
+              priority: 1,
+            },
             // Apart, as Chinese makes the browser keep every letter of a script in twice the room.
             { name: 'texts', test: /app-shared.src.messages.[\w-]+\.json/, priority: 1 },
             { name: 'start', test: /src.pages.(main\.ts|views.local-cli.LocalCli\w+View\.vue)$/ },
