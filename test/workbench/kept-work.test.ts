@@ -88,6 +88,8 @@ test('the agent of a new chat starts while its message is written, and leaves no
   const filesOf = (id: string) => readdirSync(home, { recursive: true }).filter((file) => String(file).includes(id));
 
   const left = await idOfNext();
+  // Whoever comes back to a text gets an agent for it at once.
+  await workbench.composer.fill('');
   await workbench.part('localCliWorkspaceSidebar-incognito').click();
   await expect.poll(() => agents().join('\n'), PATIENT).not.toContain(left);
   expect(filesOf(left)).toEqual([]);
@@ -96,7 +98,7 @@ test('the agent of a new chat starts while its message is written, and leaves no
   const ready = await idOfNext();
   await workbench.composer.press('Enter');
   await workbench.waitForAnswer('I was ready.');
-  expect(filesOf(ready)).not.toEqual([]);
+  await expect.poll(() => filesOf(ready)).not.toEqual([]);
 });
 
 test('a quit in the middle of an answer keeps its words, and what waits behind it with its file', async () => {
