@@ -38,10 +38,7 @@ export type ComposedWindow = Awaited<ReturnType<typeof composeWindow>>;
 export const PAGES_ORIGIN = 'https://varlune.invalid';
 export const GOOGLE_SIGN_IN = 'https://accounts.google.com/o/oauth2/v2/auth';
 
-/**
- * The window and what its pages need to be shown at all. Nothing takes longer at a start than the browser, so this comes
- * first and imports little: the rest of the host is loaded while the browser starts.
- */
+/** The window and what its pages need to be shown at all. Nothing takes longer at a start than the browser, so this comes first. */
 export async function composeWindow({ settings, exit, folders, headless, debugPort }: WindowOptions) {
   const trust: CertificateTrust = createCertificateTrust({
     resourcesDirectory: settings.authorityFolder,

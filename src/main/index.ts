@@ -48,11 +48,12 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
       await exit.request();
       return undefined;
     }
-    const window = await composeWindow({ settings: await readSettings(), exit, folders, headless, debugPort });
+    // Loading holds up everything else, and the browser's first window has to be taken away as soon as it appears.
     const { composeDesktop } = await import('./compose-desktop.ts');
+    const { composeLocalChat } = await import('./local-cli-chat/composition/index.ts');
+    const window = await composeWindow({ settings: await readSettings(), exit, folders, headless, debugPort });
     services = await openServices();
     const { desktop, tray, updates } = composeDesktop({ window, services, exit, folders, startCommand });
-    const { composeLocalChat } = await import('./local-cli-chat/composition/index.ts');
     await composeLocalChat(desktop);
     // No page before everything is there that it may ask for.
     const { mainWindow, shell } = window;
