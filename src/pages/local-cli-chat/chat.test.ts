@@ -24,6 +24,19 @@ async function open(host = new FakeHost(), ports: Partial<ChatPorts> = {}) {
 /** An answer that the test gives when it likes. */
 const later = <T>() => Promise.withResolvers<T>();
 
+/** What one page has kept, the next one reads. */
+function keepTexts() {
+  const texts = new Map<string, string>();
+  const kept = (readings: number): ChatPorts['kept'] => ({
+    texts: new Map(texts),
+    files: new Map(),
+    readings,
+    keep: (address, words) => void texts.set(address, words),
+    keepFiles() {},
+  });
+  return { texts, kept };
+}
+
 describe('sending', () => {
   test('text written while a new chat departs stays for the next message', async () => {
     const { host, chat } = await open();
@@ -70,14 +83,7 @@ describe('sending', () => {
   });
 
   test('of messages on their way when the page goes, those that the host lacks return to the composer', async () => {
-    const texts = new Map<string, string>();
-    const kept = (readings: number): ChatPorts['kept'] => ({
-      texts: new Map(texts),
-      files: new Map(),
-      readings,
-      keep: (address, words) => void texts.set(address, words),
-      keepFiles() {},
-    });
+    const { texts, kept } = keepTexts();
     const host = new FakeHost((name) => name === 'submitMessage');
     const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
     await account.surface.initialize();
@@ -111,14 +117,7 @@ describe('sending', () => {
     { ended: 'before its agent has stored the message', isStored: false, isAnswered: true },
     { ended: 'before it could tell of the session', isStored: true, isAnswered: false },
   ])('the first message of a chat is there once, in one place, when the program ended $ended', async (moment) => {
-    const texts = new Map<string, string>();
-    const kept = (readings: number): ChatPorts['kept'] => ({
-      texts: new Map(texts),
-      files: new Map(),
-      readings,
-      keep: (address, words) => void texts.set(address, words),
-      keepFiles() {},
-    });
+    const { texts, kept } = keepTexts();
     const before = new FakeHost((name) => !moment.isAnswered && name === 'submitMessage');
     const account = createAccountChat({ ...quietPorts(before), kept: kept(0) });
     await account.surface.initialize();

@@ -38,6 +38,8 @@ export class ClaudeStoreLine {
   readonly #options: ClaudeStoreLineOptions;
   readonly #calls = new Map<number, Call>();
   #worker: Worker | undefined;
+  /** The runtime crashes, and the host with it, when a thread is ended while it still loads. */
+  #loaded: Promise<void> | undefined;
   #nextId = 1;
   #cancelEnd: (() => void) | undefined;
 
@@ -62,10 +64,11 @@ export class ClaudeStoreLine {
   /** Ends the thread; the next call starts another. What is still asked fails with the reason. */
   async close(reason: unknown = new Error('The reader of Claude Code sessions has ended')): Promise<void> {
     this.#cancelEnd?.();
-    const worker = this.#worker;
+    const [worker, loaded] = [this.#worker, this.#loaded];
     this.#worker = undefined;
     for (const { reject } of this.#calls.values()) reject(reason);
     this.#calls.clear();
+    await loaded;
     await worker?.terminate();
   }
 
@@ -81,6 +84,10 @@ export class ClaudeStoreLine {
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);
     };
+    this.#loaded = new Promise((resolve) => {
+      worker.once('message', () => resolve());
+      worker.once('exit', () => resolve());
+    });
     worker.on('message', (answer: StoreAnswer) => this.#take(worker, answer));
     worker.on('error', end);
     worker.on('exit', () => end(undefined));
