@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import enMessages from './en.json' with { type: 'json' };
 import zhHansMessages from './zh-Hans.json' with { type: 'json' };
-import { hostLocale, interpolateMessage, lookupMessage, message } from './messages.ts';
+import { counted, hostLocale, interpolateMessage, lookupMessage, message } from './messages.ts';
 
 function textsByKey(tree: object, prefix = ''): [key: string, text: unknown][] {
   return Object.entries(tree).flatMap(([name, value]: [string, unknown]) =>
@@ -53,6 +53,11 @@ it('fills placeholders once and leaves those without a value', () => {
   expect(interpolateMessage('{a} {b} {c} {d}', { a: 0, b: null, c: '{a}' })).toBe('0 null {a} {d}');
   expect(interpolateMessage('{a}')).toBe('{a}');
   expect(message('en', 'common.confirm', {})).toBe('Confirm');
+});
+
+it('has a text of its own for a single thing', () => {
+  const summary = (count: number) => message('en', ...counted('devices.summary', { count, online: 1 }));
+  expect([1, 2].map(summary)).toEqual(['1 device · 1 online', '2 devices · 1 online']);
 });
 
 it('takes Chinese for every locale of the system that begins with zh', () => {

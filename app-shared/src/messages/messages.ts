@@ -9,6 +9,9 @@ export type LocaleCode = 'zh-Hans' | 'en';
 export type MessageCatalog = typeof enMessages;
 /** Every key that names a text. Tables of keys are typed with it, so that a misspelt key does not compile. */
 export type MessageKey = KeyPath<MessageCatalog>;
+type WithoutOne<Key> = Key extends `${infer Many}One` ? Many : never;
+/** A key beside which stands another one, ending in "One", for a single thing. */
+type CountedKey = MessageKey & WithoutOne<MessageKey>;
 export type MessageParameters = Readonly<Record<string, string | number | boolean | null | undefined>>;
 
 export { enMessages, zhHansMessages };
@@ -41,6 +44,12 @@ export function interpolateMessage(text: string, parameters?: MessageParameters)
     Object.hasOwn(parameters, name) && parameters[name] !== undefined ? String(parameters[name]) : placeholder,
   );
 }
+
+/** `t(...counted('devices.summary', { count, online }))`: the text that suits the number, which is named first. */
+export const counted = (key: CountedKey, parameters: MessageParameters): [MessageKey, MessageParameters] => [
+  Object.values(parameters)[0] === 1 ? `${key}One` : key,
+  parameters,
+];
 
 /** `message('en', 'update.checking')`: lookup and filling in one step, for the host and for workers. */
 export const message = (locale: string, key: MessageKey | (string & {}), parameters?: MessageParameters): string =>

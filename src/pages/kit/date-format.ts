@@ -1,4 +1,4 @@
-import { useLocale, type Translate } from '#pages/messages/locale.ts';
+import { counted, useLocale, type Translate } from '#pages/messages/locale.ts';
 
 /** What a date can be built from. A text or number that names no time is shown as nothing. */
 export type Time = Date | number | string | null | undefined;
@@ -33,8 +33,8 @@ export function formatRecentDate(time: Time, locale = pageLocale()): string {
 export function formatLastActive(time: Time, translate: Translate, locale = pageLocale()): string {
   const age = ageOf(time);
   if (age < minute) return translate('agent.lastActive.justNow');
-  if (age < hour) return translate('agent.lastActive.minutesAgo', { n: Math.trunc(age / minute) });
-  if (age < day) return translate('agent.lastActive.hoursAgo', { n: Math.trunc(age / hour) });
+  if (age < hour) return translate(...counted('agent.lastActive.minutesAgo', { n: Math.trunc(age / minute) }));
+  if (age < day) return translate(...counted('agent.lastActive.hoursAgo', { n: Math.trunc(age / hour) }));
   return written(time, 'numeric', locale);
 }
 

@@ -1,5 +1,6 @@
 import { readonly, ref, watchEffect } from 'vue';
 import {
+  counted,
   isLocaleCode,
   message,
   type LocaleCode,
@@ -8,6 +9,7 @@ import {
 } from '#app-shared/messages/messages.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 
+export { counted };
 export type { LocaleCode, MessageKey, MessageParameters };
 export type Translate = (key: MessageKey | (string & {}), parameters?: MessageParameters) => string;
 

@@ -5,7 +5,7 @@ const minute = 60_000;
 const t = (key: string, values?: object): string => [key, ...Object.values(values ?? {})].join(' ');
 
 it.each([
-  [0.5, 'devices.minutesAgo 1'],
+  [0.5, 'devices.minutesAgoOne 1'],
   [59.4, 'devices.minutesAgo 59'],
   [90, 'devices.hoursAgo 2'],
   [36 * 60, 'devices.daysAgo 2'],

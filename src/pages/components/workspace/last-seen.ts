@@ -1,4 +1,4 @@
-import type { Translate } from '#pages/messages/locale.ts';
+import { counted, type Translate } from '#pages/messages/locale.ts';
 
 const minute = 60_000;
 
@@ -7,8 +7,8 @@ export function lastSeenText(time: string | null | undefined, t: Translate): str
   const age = Date.now() - Date.parse(time ?? '');
   if (Number.isNaN(age)) return t('devices.lastSeenUnknown');
   const minutes = Math.max(1, Math.round(age / minute));
-  if (minutes < 60) return t('devices.minutesAgo', { count: minutes });
+  if (minutes < 60) return t(...counted('devices.minutesAgo', { count: minutes }));
   const hours = Math.round(minutes / 60);
-  if (hours < 24) return t('devices.hoursAgo', { count: hours });
-  return t('devices.daysAgo', { count: Math.round(hours / 24) });
+  if (hours < 24) return t(...counted('devices.hoursAgo', { count: hours }));
+  return t(...counted('devices.daysAgo', { count: Math.round(hours / 24) }));
 }
