@@ -84,7 +84,7 @@ test('on Windows a second installation ends the first and takes the right archiv
   await writeFile(join(archiveDirectory, 'node-v24-win-x64.zip'), '');
   const sevenZip = join(folder, '7z');
   await writeProgram(sevenZip, SLOW_SEVEN_ZIP);
-  const runtime = runtimeOn('win32', { sevenZip });
+  const runtime = runtimeOn('win32', { sevenZip: [sevenZip] });
   const first = runtime.install();
   while (!(await readdir(folder)).includes('7z.called')) await delay(5);
 

@@ -6,6 +6,7 @@ import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { InstallResult, InstalledRuntime, ManagedCliTool } from '#shared-types/desktop-records.ts';
 import { renameWithPatience } from '../kit/atomic-write.ts';
 import { errorMessage } from '../kit/errors.ts';
+import { sevenZipCommand } from '../kit/seven-zip.ts';
 import { managedClis } from './managed-clis.ts';
 import { NO_MAIN_WINDOW, type Log, type Publish, type ReportInstall } from './ports.ts';
 import type { Programs } from './programs.ts';
@@ -16,7 +17,7 @@ export interface ScriptRuntimeOptions {
   /** Holds the archives that the program ships with. */
   archiveDirectory: string;
   /** Unpacks the archive on Windows; left out, the one that the program brings along. */
-  sevenZip?: string;
+  sevenZip?: readonly [file: string, ...args: string[]];
   programs: Programs;
   publish: Publish;
   hasMainWindow: () => boolean;
@@ -170,7 +171,7 @@ export class ScriptRuntime {
 
   /** Answers the folder that holds what lies in the archive's top folder. */
   async #extract(archive: string, staging: string, signal: AbortSignal): Promise<string> {
-    const { programs, publish, sevenZip } = this.#options;
+    const { programs, publish, sevenZip: [sevenZip, ...sevenZipArgs] = sevenZipCommand } = this.#options;
     const isWindows = this.#platform === 'win32';
     if (isWindows && !/\.zip$/i.test(archive)) {
       throw new Error(`解压准备失败: Unsupported Windows Node archive: ${basename(archive)}`);
@@ -179,8 +180,8 @@ export class ScriptRuntime {
     const run = await programs.run({
       ...(isWindows
         ? {
-            file: sevenZip ?? (await import('7zip-bin')).path7za,
-            args: ['x', '-y', '-aoa', `-o${staging}`, '--', archive],
+            file: sevenZip,
+            args: [...sevenZipArgs, 'x', '-y', '-aoa', `-o${staging}`, '--', archive],
           }
         : { file: 'tar', args: [unpack, archive, '-C', staging, '--strip-components=1'] }),
       signal,

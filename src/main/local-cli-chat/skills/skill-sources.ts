@@ -68,16 +68,7 @@ export async function extractSkillArchive(
   if (!status.isFile()) throw new SkillOperationError('skill_source_unavailable');
   if (status.size > MOST_PACKAGE_BYTES) throw new SkillOperationError('skill_resource_limit_exceeded');
   await mkdir(folder);
-  const sevenZip = kind === '7z' || kind === 'rar' ? await findSevenZip() : undefined;
-  await unpackArchive(archive, folder, kind, { allowLinks: true, sevenZip, signal });
-}
-
-async function findSevenZip(): Promise<string> {
-  const { path7za } = await import('7zip-bin');
-  await lstat(path7za).catch((cause: unknown) => {
-    throw new SkillOperationError('unsupported_capability', { cause });
-  });
-  return path7za;
+  await unpackArchive(archive, folder, kind, { allowLinks: true, signal });
 }
 
 export function unpackSelectedArchive(
