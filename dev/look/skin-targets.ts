@@ -33,13 +33,11 @@ export function readSkinTargets(): SkinTargetList {
   for (const [component, ids] of Object.entries<Record<string, string>>(namedTargets)) {
     for (const [id, place] of Object.entries(ids)) found.set(id, { component, place });
   }
-  const inMarkup = new Set<string>();
   for (const file of globSync('**/*.vue', { cwd: pages }).toSorted()) {
     const component = file.replaceAll('\\', '/').replace(/\.vue$/, '');
     const root = parse(readFileSync(join(pages, file), 'utf8')).descriptor.template?.ast as MarkupNode | undefined;
     for (const { id, place } of root ? targetsBelow(root, '', file) : []) {
-      if (!inMarkup.has(id)) found.set(id, { component, place });
-      inMarkup.add(id);
+      if (!found.has(id)) found.set(id, { component, place });
     }
   }
   const list: SkinTargetList = {};

@@ -30,7 +30,7 @@ export const getSkinTarget = (id: string): SkinTargetRegistration | undefined =>
 
 export function listSkinTargets(): readonly SkinTargetRegistration[] {
   sorted ??= [...skinTargetRegistry.values()].toSorted((a, b) => byId.compare(a.id, b.id));
-  return sorted;
+  return [...sorted];
 }
 
 // The list is read from the markup when the program is built (`dev/look/skin-targets.ts`).

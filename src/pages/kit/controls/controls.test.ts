@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
-import { defineComponent, h, nextTick, ref } from 'vue';
+import { defineComponent, h, nextTick, ref, shallowRef } from 'vue';
 import { skinIconAssets } from '#pages/assets/icons/index.ts';
 import {
   installTooltips,
@@ -102,6 +102,32 @@ describe('a menu', () => {
     await settle();
     expect(document.querySelectorAll('[role=menu]').length).toBe(0);
   });
+});
+
+it('a menu that opens on a row gives the keyboard back to the row', async () => {
+  const list = mount(
+    defineComponent(() => {
+      const open = ref(false);
+      const item = shallowRef<HTMLElement>();
+      const menu = {
+        trigger: (trigger: object) => h('button', trigger, 'Actions'),
+        default: () => h(UiMenuItem, () => 'Pin'),
+      };
+      return () =>
+        h('li', { ref: item, onContextmenu: () => (open.value = true) }, [
+          h('button', 'Session'),
+          h(UiMenu, { open: open.value, 'onUpdate:open': (value) => (open.value = value), anchor: item.value }, menu),
+        ]);
+    }),
+    onPage,
+  );
+  const row = list.get('button');
+  row.element.focus();
+  await row.trigger('contextmenu');
+  await settle();
+  expect(focused()).toBe('Pin');
+  await press('Escape');
+  expect(focused()).toBe('Session');
 });
 
 it('a popover takes the keyboard, keeps beside its trigger and gives the keyboard back', async () => {
