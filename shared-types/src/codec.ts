@@ -333,16 +333,20 @@ export interface RecordValidator<T> extends Validator<T> {
 }
 
 /**
- * A strict record: exactly these members, checked in this order. An unknown member is reported before a missing one,
- * and both before the value of any member.
+ * A strict record: exactly these members, checked in this order, those named in `first` ahead of the others. An unknown
+ * member is reported before a missing one, and both before the value of any member.
  */
-export function record<M extends Members>(members: M): RecordValidator<RecordOf<M>> {
+export function record<M extends Members>(
+  members: M,
+  first: readonly (keyof M & string)[] = [],
+): RecordValidator<RecordOf<M>> {
   const fields = Object.entries(members).map(([key, member]) =>
     typeof member === 'function'
       ? { key, required: true, validate: member }
       : { key, required: false, validate: member.optional },
   );
   const fieldOf = new Map(fields.map((field) => [field.key, field]));
+  const inTurn = [...first.map((key) => fieldOf.get(key)!), ...fields.filter(({ key }) => !first.includes(key))];
   const requiredCount = fields.filter(({ required }) => required).length;
   /** The fields as the members of the latest value came: those of the next one mostly come alike. */
   const latest: typeof fields = [];
@@ -388,7 +392,7 @@ export function record<M extends Members>(members: M): RecordValidator<RecordOf<
   const inOrder = (source: Record<string, unknown>): Record<string, unknown> => {
     keys(source);
     const copy: Record<string, unknown> = {};
-    for (const { key, required, validate } of fields) {
+    for (const { key, required, validate } of inTurn) {
       if (!required && source[key] === undefined) continue;
       const take = () => void (copy[key] = within(`.${key}`, () => validate(source[key])));
       if (pass === 'mending' && !required) attempt(take);

@@ -2,6 +2,7 @@
 import {
   absentValue,
   booleanValue,
+  checkedFirst,
   defineCodec,
   listOf,
   objectValue,
@@ -11,6 +12,7 @@ import {
   within,
 } from './codec.ts';
 import type { Codec, Infer, Validator } from './codec.ts';
+import { membersOf } from './extension-values.ts';
 import {
   choice,
   filled,
@@ -155,10 +157,13 @@ export type SkillImportSource = Infer<typeof skillImportSource>;
 
 const candidateOrigin = { candidateId: opaqueId, displayName: text(2048), source: importableSkillSource };
 const installableCandidate = <Status extends 'ready' | 'conflict'>(status: Status) =>
-  withMembers(
-    ['name', 'description'],
-    'ready candidate requires name and description',
-    record({ status: choice(status), ...candidateOrigin, name: text(512), description: text(8192) }),
+  checkedFirst(
+    candidateOrigin,
+    withMembers(
+      ['name', 'description'],
+      'ready candidate requires name and description',
+      record({ status: choice(status), ...candidateOrigin, name: text(512), description: text(8192) }),
+    ),
   );
 
 const skillImportCandidate = knownMembers(
@@ -167,14 +172,17 @@ const skillImportCandidate = knownMembers(
   formBy('status', {
     ready: installableCandidate('ready'),
     conflict: installableCandidate('conflict'),
-    failed: withoutMembers(
-      ['name', 'description'],
-      'failed candidate has no metadata fields',
-      record({
-        status: choice('failed'),
-        ...candidateOrigin,
-        reason: choice('invalid_skill', 'invalid_manifest_frontmatter', 'duplicate_name'),
-      }),
+    failed: checkedFirst(
+      candidateOrigin,
+      withoutMembers(
+        ['name', 'description'],
+        'failed candidate has no metadata fields',
+        membersOf({
+          status: choice('failed'),
+          ...candidateOrigin,
+          reason: choice('invalid_skill', 'invalid_manifest_frontmatter', 'duplicate_name'),
+        }),
+      ),
     ),
   }),
 );

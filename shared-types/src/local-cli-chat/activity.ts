@@ -93,14 +93,17 @@ const activityPlan = refined(
 );
 export interface ActivityPlan extends Infer<typeof activityPlan> {}
 
-export const sessionActivitySummary = record({
-  plan: activityPlan,
-  revision: identifierValue(128),
-  subagents: listOf(activityEntry),
-  backgroundTasks: listOf(activityEntry),
-  skillInvocations: listOf(capabilityInvocation),
-  mcpInvocations: listOf(capabilityInvocation),
-});
+export const sessionActivitySummary = record(
+  {
+    revision: identifierValue(128),
+    plan: activityPlan,
+    subagents: listOf(activityEntry),
+    backgroundTasks: listOf(activityEntry),
+    skillInvocations: listOf(capabilityInvocation),
+    mcpInvocations: listOf(capabilityInvocation),
+  },
+  ['plan'],
+);
 export interface SessionActivitySummary extends Infer<typeof sessionActivitySummary> {}
 
 export const backgroundTask = record({

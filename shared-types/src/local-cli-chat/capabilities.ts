@@ -32,16 +32,19 @@ const skillEntry = record({
 export interface SessionSkillEntry extends Infer<typeof skillEntry> {}
 
 const { invocationCount, ...lastInvocation } = invocations;
-const mcpEntry = record({
-  status: oneOf('connected', 'pending', 'failed', 'needs_auth', 'disabled', 'unavailable'),
-  currentlyAvailable: boolean,
-  capabilityKey: title,
-  displayName: title,
-  invocationCount,
-  enabled: boolean,
-  toggleable: boolean,
-  ...lastInvocation,
-});
+const mcpEntry = record(
+  {
+    capabilityKey: title,
+    displayName: title,
+    currentlyAvailable: boolean,
+    invocationCount,
+    enabled: boolean,
+    toggleable: boolean,
+    status: oneOf('connected', 'pending', 'failed', 'needs_auth', 'disabled', 'unavailable'),
+    ...lastInvocation,
+  },
+  ['status', 'currentlyAvailable'],
+);
 export interface SessionMcpEntry extends Infer<typeof mcpEntry> {}
 
 export const pluginScope = oneOf('user', 'project', 'local', 'managed');
@@ -68,7 +71,7 @@ export interface SessionPluginEntry extends Infer<typeof pluginEntry> {}
 
 /** A list of entries with the number of those that count as available. */
 const section = <T>(entry: Validator<T>, isAvailable: (entry: T) => boolean, reason: string) =>
-  refined(record({ entries: listOf(entry), availableCount: integer }), ({ entries, availableCount }) => {
+  refined(record({ availableCount: integer, entries: listOf(entry) }, ['entries']), ({ entries, availableCount }) => {
     if (availableCount !== entries.filter(isAvailable).length) refuse(reason, '.availableCount');
   });
 
@@ -102,15 +105,18 @@ export type CapabilitySection = Infer<typeof capabilitySection>;
 
 export const sessionCapabilitySection = checkedFirst(
   { section: capabilitySection, state: readState },
-  record({
-    section: capabilitySection,
-    state: readState,
-    plugins: optional(pluginSection),
-    session: sessionRef,
-    skills: optional(skillSection),
-    mcp: optional(mcpSection),
-    observedAt: utcTimestamp,
-  }),
+  record(
+    {
+      session: sessionRef,
+      section: capabilitySection,
+      state: readState,
+      skills: optional(skillSection),
+      mcp: optional(mcpSection),
+      plugins: optional(pluginSection),
+      observedAt: utcTimestamp,
+    },
+    ['plugins'],
+  ),
   (source) => {
     const given = (['skills', 'mcp', 'plugins'] as const).filter((key) => source[key] !== undefined);
     if (given.length !== 1 || given[0] !== source.section) {
@@ -121,14 +127,17 @@ export const sessionCapabilitySection = checkedFirst(
 export interface SessionCapabilitySection extends Infer<typeof sessionCapabilitySection> {}
 
 export const sessionPluginDetails = refined(
-  record({
-    pluginKey: title,
-    state: readState,
-    details: optional(pluginEntry),
-    session: sessionRef,
-    observedAt: utcTimestamp,
-    scope: pluginScope,
-  }),
+  record(
+    {
+      session: sessionRef,
+      pluginKey: title,
+      scope: pluginScope,
+      state: readState,
+      details: optional(pluginEntry),
+      observedAt: utcTimestamp,
+    },
+    ['pluginKey', 'state', 'details', 'session', 'observedAt'],
+  ),
   ({ state, details, pluginKey, scope }) => {
     if ((state === 'ready') !== (details !== undefined)) refuse('must be present only when state is ready', '.details');
     if (!details) return;

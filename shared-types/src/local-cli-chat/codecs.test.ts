@@ -265,6 +265,7 @@ const groups: Record<string, Case[]> = {
       },
       '$.sourceHealth.sources[0].reason: unknown field',
     ],
+    [records.pinnedSessionList, {}, '$.revision: required field'],
     [records.pinnedSessionList, { revision: 1, sessions: [listed, { ...listed, session: codexSession }] }, 'passes'],
     [records.pinnedSessionList, { revision: 1, sessions: [listed, listed] }, '$.sessions: expected unique sessions'],
     [

@@ -93,13 +93,16 @@ const pinnedSession = record({
 });
 export interface PinnedSession extends Infer<typeof pinnedSession> {}
 
-export const pinnedSessionList = record({
-  sessions: refined(listOf(pinnedSession), (sessions) => {
-    const keys = new Set(sessions.map(({ session }) => sessionListKey(session)));
-    if (keys.size < sessions.length) refuse('expected unique sessions');
-  }),
-  revision: integer,
-});
+export const pinnedSessionList = record(
+  {
+    revision: integer,
+    sessions: refined(listOf(pinnedSession), (sessions) => {
+      const keys = new Set(sessions.map(({ session }) => sessionListKey(session)));
+      if (keys.size < sessions.length) refuse('expected unique sessions');
+    }),
+  },
+  ['sessions'],
+);
 export interface PinnedSessionList extends Infer<typeof pinnedSessionList> {}
 
 const project = record({

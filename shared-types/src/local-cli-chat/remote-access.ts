@@ -55,10 +55,10 @@ export const remoteAccessTimestamp: Validator<string> = (value) => {
 // ---- State ----
 
 const remoteAuthorization = remoteAccessObject({
-  authorizationId,
-  browserName: browserDisplayName,
   connected: optional(accepted(isBoolean, '.connected')),
   deviceId: optional(deviceId),
+  authorizationId,
+  browserName: browserDisplayName,
   authorizedAt: remoteAccessTimestamp,
   lastActiveAt: optional(remoteAccessTimestamp),
 });

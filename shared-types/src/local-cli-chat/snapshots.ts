@@ -159,18 +159,18 @@ export interface CapabilitiesByVendor extends Infer<typeof capabilitiesByVendor>
 
 /** Only Claude Code sessions are ever unread. */
 const unreadMembers = {
+  revision: integer,
   sessions: refined(listOf(sessionRef), (sessions) => {
     if (sessions.some((session) => session.vendorType !== 'claude_code')) refuse('expected Claude sessions');
   }),
-  revision: integer,
 };
-export const unreadState = record(unreadMembers);
+export const unreadState = record(unreadMembers, ['sessions']);
 export interface UnreadState extends Infer<typeof unreadState> {}
 
-export const unreadChangedEvent = record({
-  type: exactly('unread.changed', 'expected unread.changed'),
-  ...unreadMembers,
-});
+export const unreadChangedEvent = record(
+  { type: exactly('unread.changed', 'expected unread.changed'), ...unreadMembers },
+  ['type', 'sessions'],
+);
 export interface UnreadChangedEvent extends Infer<typeof unreadChangedEvent> {}
 
 export const schemaVersion = exactly(1, 'unsupported schema version');
