@@ -40,6 +40,7 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
   /** Why the last reading has failed. */
   const inventoryError = shallowRef<{ readonly code?: string }>();
   const hasRecommendedError = ref(false);
+  const query = ref('');
   const readings = new SingleFlight<'inventory' | 'recommended', void>();
 
   async function readInventory(reload: boolean): Promise<void> {
@@ -110,14 +111,39 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
       return { succeeded, failed: failures.length, failures };
     });
 
+  // ---- What a source holds; nothing when the user has chosen none or when it has failed ----
+
+  const inspectFolders = (replacement?: SkillReplacementTarget) =>
+    ask((api) => api.inspectFolderImport({ ...(replacement && { replacement }) }));
+  /** Without a file the host asks for one. */
+  const inspectArchive = (replacement?: SkillReplacementTarget, archiveFile?: File) =>
+    ask((api) => api.inspectArchiveImport({ replacement, archiveFile }));
+  const inspectGitHub = (repositoryUrl: string, replacement?: SkillReplacementTarget) =>
+    ask((api) => api.inspectGitHubImport({ repositoryUrl, ...(replacement && { replacement }) }));
+
+  /** What is to take the place of an installed skill. */
+  async function replace(
+    { skillId }: SkillInventoryItem,
+    source: 'folder' | 'archive' | 'github',
+    repositoryUrl?: string,
+  ): Promise<SkillImportSession | undefined> {
+    const replacement = { skillId, inventoryRevision: inventory.value?.inventoryRevision ?? '' };
+    if (source === 'folder') return inspectFolders(replacement);
+    if (source === 'archive') return inspectArchive(replacement);
+    return repositoryUrl ? inspectGitHub(repositoryUrl, replacement) : undefined;
+  }
+
   onAccountEnd(() => {
     readings.clear();
+    query.value = '';
     inventory.value = inventoryError.value = recommendedCatalog.value = undefined;
     hasRecommendedError.value = operating.value = false;
   });
 
   return {
     inventory,
+    query,
+    filteredSkills: computed(() => matchingSkills(inventory.value?.items ?? [], query.value)),
     inventoryError,
     load,
     hasRecommendedError,
@@ -129,10 +155,10 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
         recommendedSkillCards(recommendedCatalog.value, inventory.value.items),
     ),
 
-    // What a source holds; nothing when the user has chosen none or when it has failed.
-    inspectFolders: () => ask((api) => api.inspectFolderImport()),
-    inspectArchive: (archiveFile: File) => ask((api) => api.inspectArchiveImport({ archiveFile })),
-    inspectGitHub: (repositoryUrl: string) => ask((api) => api.inspectGitHubImport({ repositoryUrl })),
+    inspectFolders,
+    inspectArchive,
+    inspectGitHub,
+    replace,
     inspectRecommended: (recommendedSkillId: string, packageRevision: number, replacement?: SkillReplacementTarget) =>
       ask((api) =>
         api.inspectRecommendedImport({ recommendedSkillId, packageRevision, ...(replacement && { replacement }) }),
@@ -147,3 +173,10 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
     remove,
   };
 });
+
+function matchingSkills(skills: readonly SkillInventoryItem[], query: string): readonly SkillInventoryItem[] {
+  const wanted = query.trim().toLocaleLowerCase('en-US');
+  return skills.filter(({ name, description }) =>
+    [name, description].some((text) => text.toLocaleLowerCase('en-US').includes(wanted)),
+  );
+}

@@ -131,6 +131,27 @@ it('several skills go one after another, each by the list that the one before ha
   expect([store.inventory!.inventoryRevision, told()]).toEqual(['r3', ['2 succeeded, 0 failed']]);
 });
 
+it('skills are found by name or description, and one is replaced in the state that the page has seen', async () => {
+  const host = startHost(['PDF tools', 'words']);
+  const store = useLocalCliSkillsStore();
+  await store.load();
+  const found = [' pdf ', 'does W', 'o', 'none'].map((query) => {
+    store.query = query;
+    return store.filteredSkills.map(({ name }) => name);
+  });
+  expect(found).toEqual([['PDF tools'], ['words'], ['PDF tools', 'words'], []]);
+
+  const [pdf] = store.inventory!.items;
+  const replacement = { skillId: 'PDF tools', inventoryRevision: 'r1' };
+  expect(await store.replace(pdf!, 'folder')).toEqual(review);
+  await store.replace(pdf!, 'github');
+  await store.replace(pdf!, 'github', 'https://github.com/ann/tools');
+  expect(host.inspectFolderImport.mock.calls).toEqual([[{ replacement }]]);
+  expect(host.inspectGitHubImport.mock.calls).toEqual([
+    [{ repositoryUrl: 'https://github.com/ann/tools', replacement }],
+  ]);
+});
+
 it('a recommendation knows what is installed of it, and one that was withdrawn can still be removed', () => {
   const offered = (id: string) => ({ id, name: id, packageRevision: 4 }) as RecommendedSkill;
   const from = (recommendedSkillId: string, installedPackageRevision: number): SkillSource => ({
