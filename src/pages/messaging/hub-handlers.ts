@@ -1,4 +1,5 @@
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
+import { useActionCardStore, useTaskStore } from '#pages/workspace/pushed-records.ts';
 import { useChannelStore } from './channel-store.ts';
 import { onHubEvent } from './messaging-hub.ts';
 import { useMessageProcessingStatusStore } from './processing-status-store.ts';
@@ -45,6 +46,9 @@ export function listenToConversations(): void {
   onHubEvent('MemberJoined', channels.handleMemberJoined);
   onHubEvent('MemberLeft', channels.handleMemberLeft);
   onHubEvent('AgentStatusChanged', channels.handleAgentStatusChanged);
+
+  onHubEvent('TaskUpdated', useTaskStore().handleTaskUpdate);
+  onHubEvent('ActionCardUpdated', useActionCardStore().handleCardUpdate);
 }
 
 type Adapter = NonNullable<ReturnType<typeof getOptionalPlatformAdapter>>;

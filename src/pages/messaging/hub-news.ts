@@ -1,4 +1,5 @@
 import type { CloudAgentDetail, MachineStatus, PlacementNews, WorkNews } from '#pages/workspace/records.ts';
+import type { PushedRecord } from '#pages/workspace/pushed-records.ts';
 import type { ProcessingNews } from './processing-status.ts';
 import type { Channel, ChannelMember, ChannelMessage, ThreadSummary } from './records.ts';
 import type { TargetDelivery } from './target-delivery.ts';
@@ -54,8 +55,8 @@ export interface HubNews {
   DaemonDisconnected: unknown;
   DaemonReconnected: unknown;
   OnDeviceStatusChanged: MachineStatus;
-  TaskUpdated: unknown;
-  ActionCardUpdated: unknown;
+  TaskUpdated: PushedRecord;
+  ActionCardUpdated: PushedRecord;
 }
 
 export interface MessageReadNews extends OfChannel {

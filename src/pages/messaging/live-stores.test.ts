@@ -58,6 +58,15 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   await vi.waitFor(() => expect(threads.items[0]?.rootMessage.recalledAt).toBeDefined());
   expect([thread.detail?.rootMessage.content, threads.items[0]?.rootMessage.content]).toEqual([undefined, undefined]);
 
+  // Of tasks and cards the newest form is kept.
+  const { useActionCardStore, useTaskStore } = await import('#pages/workspace/pushed-records.ts');
+  const [tasks, cards] = [useTaskStore(), useActionCardStore()];
+  const ann = service.accountOf('ann@our.team').id;
+  for (const status of ['open', 'done']) service.hubs.push('messaging', ann, 'TaskUpdated', { id: 'task', status });
+  service.hubs.push('messaging', ann, 'ActionCardUpdated', { id: 'card' });
+  await vi.waitFor(() => expect(cards.cards.get('card')).toEqual({ id: 'card' }));
+  expect([...tasks.tasks.values()]).toEqual([{ id: 'task', status: 'done' }]);
+
   // The group goes, and everything in it.
   const { requestDeleteGroup } = inPage(useGroupLifecycle);
   await requestDeleteGroup(channel.id, channel.name);
@@ -68,6 +77,7 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   // The next user hears of his own channels, and finds nothing of the last one.
   switchTo('bob@example.com');
   expect([channels.channels, session.connState.state.value]).toEqual([[], 'disconnected']);
+  expect([tasks.tasks.size, cards.cards.size]).toEqual([0, 0]);
   const { channels: ofBob } = service.accountOf('bob@example.com').workspace;
   await vi.waitFor(() => expect(session.connState.state.value).toBe('connected'));
   await vi.waitFor(() => expect(channels.channels).toHaveLength(ofBob.length));
