@@ -1,5 +1,6 @@
 import { translate, type MessageKey } from '#pages/messages/locale.ts';
 import type { CloudAgent, Placement, WorkStatus } from '#pages/workspace/records.ts';
+import { taskTypeText } from './task-type.ts';
 
 export type AgentDisplayStatus =
   | 'online'
@@ -72,5 +73,5 @@ export function backgroundTaskTooltip({ backgroundTasks = [] }: WorkStatus): str
   if (!task) return '';
   const { length: count } = backgroundTasks;
   if (count > 1) return translate('agent.backgroundTask.multiple', { count });
-  return translate('agent.backgroundTask.single', { type: task.taskType, desc: task.description });
+  return translate('agent.backgroundTask.single', { type: taskTypeText(task.taskType), desc: task.description });
 }

@@ -3,6 +3,7 @@ import type { ActivityEntry, UnifiedTurn } from '#shared-types/local-cli-chat/co
 import { skinIconAssets, type SkinIconAsset } from '#pages/assets/icons/index.ts';
 import { formatDateTime, formatTime } from '#pages/kit/date-format.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
+import { taskTypeText } from '../task-type.ts';
 
 const { t, locale } = useTranslation();
 
@@ -41,7 +42,7 @@ export function stopTexts({ status, title }: ActivityEntry, isStopping: boolean)
 }
 
 const typeText = ({ taskType, toolName }: ActivityEntry): string =>
-  taskType || toolName || t('localCliChat.sessionSummary.activityKind.background_task');
+  (taskType && taskTypeText(taskType)) || toolName || t('localCliChat.sessionSummary.activityKind.background_task');
 
 // ---- Background tasks ----
 

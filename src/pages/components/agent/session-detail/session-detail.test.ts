@@ -140,7 +140,7 @@ describe('the details', () => {
       activity('late', 'failed', { completedAt: at(3) }),
       activity('remembered', 'scheduled'),
       nightly,
-      activity('server', 'running', { stoppable: true }),
+      activity('server', 'running', { stoppable: true, taskType: 'local_bash' }),
     ];
     const view = open({
       pane: 'background_tasks',
@@ -148,6 +148,7 @@ describe('the details', () => {
       stoppingIds: new Set(['server']),
     });
     const titles = () => textsOf(view, 'li').map((text) => text.split('|')[0]);
+    expect(textsOf(view, 'li')[0]).toContain('Command');
     expect(titles()).toEqual(['server', 'remembered', 'nightly', 'late', 'early', 'timeless']);
     expect(named(view, 'Cancel scheduled task remembered').exists()).toBe(false);
     await named(view, 'Stopping server').trigger('click');

@@ -165,6 +165,7 @@ describe('a file', () => {
       '/work/notes.md': '# Title\n![far](https://example.com/a.png)<script>x</script>',
       '/work/page.html': '<img src="https://example.com/a.png">',
       '/work/Makefile': 'one\ntwo\n',
+      '/work/logo.svg': '<svg xmlns="http://www.w3.org/2000/svg"/>',
     });
     const tabs = () => view.findAll('[data-skin-id="localCliFilePreview-tabs"] button').map((tab) => tab.text());
     await show('/work/notes.md');
@@ -179,6 +180,11 @@ describe('a file', () => {
       sandbox: '',
       srcdoc: expect.stringContaining("default-src 'none'"),
     });
+    await show('/work/logo.svg');
+    expect([tabs(), part('localCliFilePreview-image').attributes('src')]).toEqual([
+      ['Preview', '.svg'],
+      expect.stringMatching(/^data:image\/svg\+xml,%3Csvg/),
+    ]);
     await show('/work/Makefile', { line: 99 });
     expect([tabs(), part('localCliFilePreview-lineMarker').attributes('aria-label')]).toEqual([[], '2']);
 
