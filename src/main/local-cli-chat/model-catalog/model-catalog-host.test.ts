@@ -55,8 +55,9 @@ async function start() {
   const input = { name: 'Mine', baseUrl: provider.url, apiKey: 'secret', models: modelsNamed('a', 'b') };
   const create = async (change: object = {}) => {
     const catalog = dataOf(await ask('createProvider', { ...input, ...change }));
-    const { providerId = '', supplierId } = catalog.suppliers.at(-1)!;
-    const { name, baseUrl, models } = input;
+    const { providerId = '', supplierId, models: listed } = catalog.suppliers.at(-1)!;
+    const { name, baseUrl } = input;
+    const models = listed.map(({ modelId, displayName }) => ({ modelId, displayName }));
     return { supplierId, stored: { providerId, name, baseUrl, models, protocolSelection: 'anthropic_messages' } };
   };
   return { ask, signIn, create, provider, pushed, sessions, hold, usage, coordinator };
@@ -140,8 +141,13 @@ describe('sessions', () => {
     const wider = [{ ...stored.models[0]!, maximumContextWindowTokens: 1_000_000 }, stored.models[1]!];
     await ask('updateProvider', { ...stored, models: wider });
     await ask('updateProvider', { ...stored, models: wider, apiKey: 'another' });
+    expect(provider.requests).toEqual([]);
+    const { protocolSelection: _, ...undecided } = stored;
+    dataOf(await ask('updateProvider', { ...undecided, models: wider.toReversed() }));
+    expect(provider.requests[0]).toMatchObject({ body: { model: 'a' } });
     expect(restarts.mock.calls).toMatchObject([
-      [{ target: { supplierId, modelId: 'a' }, runtimeFieldsChanged: true }],
+      [{ target: { supplierId, modelId: 'b' }, runtimeFieldsChanged: true }],
+      [{ target: { supplierId }, runtimeFieldsChanged: true }],
       [{ target: { supplierId }, runtimeFieldsChanged: true }],
     ]);
   });

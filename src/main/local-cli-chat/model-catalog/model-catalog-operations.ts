@@ -39,13 +39,15 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
 
   /** Nothing when the provider is reached as before. */
   const reconnect = async (
-    { credentialState, wireProtocol, baseUrl: formerUrl }: CatalogSupplier,
+    { credentialState, wireProtocol, baseUrl: formerUrl, models: [formerModel] }: CatalogSupplier,
     { providerId, baseUrl, apiKey, models, protocolSelection }: Infer<typeof updateProviderInputCodec>,
     { accountId, lease: { signal } }: OperationRequest,
   ): Promise<ProviderConnection | undefined> => {
     const isSameProtocol = protocolSelection === undefined || protocolSelection === wireProtocol;
     const isSameAddress = credentialState === 'configured' && baseUrl === formerUrl;
-    if (isSameProtocol && isSameAddress && apiKey === undefined) return undefined;
+    // The first model is the one that answers a detection.
+    const isSameModel = formerModel?.modelId === models[0]!.modelId;
+    if (isSameProtocol && isSameAddress && isSameModel && apiKey === undefined) return undefined;
     const key = apiKey ?? (await coordinator.revealForAddress(accountId, providerId, baseUrl));
     return connect(protocolSelection, { baseUrl, apiKey: key, signal, modelId: models[0]!.modelId });
   };
