@@ -1,4 +1,5 @@
 import { boundedWait, type Clock } from '#app-shared/base/clock.ts';
+import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
@@ -89,10 +90,16 @@ const ENRICHMENT_MS = 10_000;
 /** An agent that ignores a cancel has had its time: as long as it lives, it works on against the user's will. */
 const STOP_AFTER_CANCEL_MS = 100;
 
+const CANCEL_IGNORED = 'turn_cancel.convergence_timeout';
 const stopSources: Readonly<Record<StopIntent, string>> = {
   sleep: 'managed_runtime.graceful_stop',
   shutdown: 'managed_runtime.graceful_stop',
   configuration_change: 'runtime.configuration.stop',
+};
+/** Of stops that are given up when the process survives them. */
+const failedStopSources: Readonly<Record<string, string>> = {
+  [CANCEL_IGNORED]: 'turn_cancel.stop_failed',
+  [stopSources.configuration_change]: 'runtime.configuration.stop_failed',
 };
 
 /** A session in use under one sign-in. It has at most one process, and may outlive many. */
@@ -128,6 +135,10 @@ export class SessionRuntimeRecord
   #sessionHash?: string;
   /** The agent itself has told of the end of a turn. */
   #hasEndedTurn = false;
+  /** Its last turn went on after the user had cancelled it. */
+  #hasIgnoredCancel = false;
+  /** Why the process was stopped, for the diagnostics. */
+  #stopReason?: { readonly intent: StopIntent; readonly source: string } | undefined;
   #unbindPrompts = (): void => {};
   /** Collects the events of what the agent is just saying. */
   #caused?: UnifiedEvent[];
@@ -218,19 +229,21 @@ export class SessionRuntimeRecord
 
   /** The end of the record: its messages are answered, nothing of it is heard again, and its process stops. */
   async release(): Promise<void> {
-    if (!this.released && this.started) {
-      this.#unbindPrompts();
-      this.queue.handleProcessStopped({
-        expected: true,
-        exitCode: null,
-        signal: null,
-        processState: 'stopped',
-        keepQueued: false,
-      });
-    }
+    if (!this.released && this.started) this.#discardQueue();
     this.released = true;
     await this.slot.down('shutdown', () => true);
     this.#host.sessions.leave(this);
+  }
+
+  /** Whatever comes of it, the process has to stop. */
+  #discardQueue(): void {
+    const exit = { expected: true, exitCode: null, signal: null };
+    try {
+      this.#unbindPrompts();
+      this.queue.handleProcessStopped({ ...exit, processState: 'stopped', keepQueued: false });
+    } catch {
+      reportDiagnosticCode('queue_discard_failed');
+    }
   }
 
   // ---- What is shown ----
@@ -324,8 +337,11 @@ export class SessionRuntimeRecord
     if (!this.started) await this.#host.sessions.enter(this, runtime.session);
     caller?.check();
     if (this.released) throw new SessionExecutionError('native_session_missing');
-    if (!this.started) this.#begin(runtime);
+    const isFirst = !this.started;
+    if (isFirst) this.#begin(runtime);
     this.#link = link;
+    this.#hasIgnoredCancel = false;
+    if (!isFirst) this.#noteStop('runtime.resume.completed');
     this.#emit(this.#reducer.replaceRuntimeInstance(runtime.runtimeInstanceId));
     this.#reducer.replaceAppliedRouteEvidence(runtime.appliedRouteEvidence);
     this.#unbindPrompts = this.#host.interactions.registerRuntime({
@@ -414,14 +430,28 @@ export class SessionRuntimeRecord
   }
 
   stopping(intent: StopIntent): void {
-    const { runtimeInstanceId } = this.snapshot;
-    const source = stopSources[intent];
-    this.report({ level: 'info', event: 'runtime.stop_intent.changed', runtimeInstanceId, intent, source });
+    this.#noteStop(this.#hasIgnoredCancel ? CANCEL_IGNORED : stopSources[intent], intent);
     this.#show('stopping');
   }
 
   survived(): void {
+    const source = failedStopSources[this.#stopReason?.source ?? ''];
+    if (source) this.#noteStop(source);
     this.#show('running');
+  }
+
+  #noteStop(source: string, intent?: StopIntent): void {
+    const former = this.#stopReason;
+    this.#stopReason = intent && { intent, source };
+    this.report({
+      level: 'info',
+      event: 'runtime.stop_intent.changed',
+      runtimeInstanceId: this.#link!.runtime.runtimeInstanceId,
+      intent: intent ?? null,
+      source,
+      previousIntent: former?.intent ?? null,
+      previousSource: former?.source ?? null,
+    });
   }
 
   ended(exit: ProcessExit): void {
@@ -439,6 +469,7 @@ export class SessionRuntimeRecord
       signal: exit.signal,
       processState,
       processStopIntent: stopIntent ?? null,
+      processStopIntentSource: this.#stopReason?.source ?? null,
       preservePendingInputs: keepQueued,
       currentTurnId: currentTurn?.turnId,
       currentTurnStatus: currentTurn?.status,
@@ -498,7 +529,8 @@ export class SessionRuntimeRecord
   }
 
   stopRuntimeAfterCancel(turnId: string): Promise<void> {
-    const goesOn = (): boolean => this.turnRuns && this.snapshot.currentTurn?.turnId === turnId;
+    const goesOn = (): boolean =>
+      (this.#hasIgnoredCancel = this.turnRuns && this.snapshot.currentTurn?.turnId === turnId);
     return this.slot.down('shutdown', goesOn, STOP_AFTER_CANCEL_MS);
   }
 

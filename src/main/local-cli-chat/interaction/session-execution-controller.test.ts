@@ -104,7 +104,7 @@ it.each<[string, Partial<SubmitMessageRequest>, Partial<SessionExecutionOptions>
     'an agent that is not installed',
     {},
     { managedCliRegistry: { getLaunchTarget: () => ({ ok: false }) } as never },
-    { code: 'vendor_unavailable' },
+    { code: 'vendor_unavailable', category: 'protocol' },
   ],
   [
     'a model that is not on offer',
@@ -201,7 +201,7 @@ it('begins nothing after a cancelled turn until it is certain how that has ended
 });
 
 it('stops an agent that ignores the interrupt, and resumes the session with the next message', async () => {
-  const { agent, agents, controller, clock, submit, snapshot } = await atWork();
+  const { agent, agents, controller, clock, submit, snapshot, reports } = await atWork();
   await submit('second');
   await controller.cancelTurn({ operationId: 'cancel', session, turnId: 'turn-first' });
   await clock.advance(5000);
@@ -209,6 +209,11 @@ it('stops an agent that ignores the interrupt, and resumes the session with the 
   expect(snapshot()).toMatchObject({ processState: 'stopped', queue: [] });
   expect(await submit('third')).toMatchObject({ data: { status: 'accepted' } });
   expect(agents[1]!.request).toMatchObject({ operation: 'resume', nativeSessionId: 'session' });
+  const previousSource = 'turn_cancel.convergence_timeout';
+  expect(reports.filter(({ event }) => event === 'runtime.stop_intent.changed')).toMatchObject([
+    { intent: 'shutdown', source: previousSource, previousIntent: null, previousSource: null },
+    { intent: null, source: 'runtime.resume.completed', previousIntent: 'shutdown', previousSource },
+  ]);
 });
 
 it('does not wait long for an agent that ignores its stop as well', async () => {
@@ -395,7 +400,7 @@ it('deletes a session only at rest, and lets nobody start it meanwhile', async (
   endTurn(agent, 'first', 'completed');
   const preparation = await controller.prepareSessionDeletion(session);
   expect(agent.alive).toBe(false);
-  expect(await submit('second')).toMatchObject({ error: { code: 'session_busy' } });
+  expect(await submit('second')).toMatchObject({ error: { code: 'session_busy', category: 'protocol' } });
   expect(await controller.prepareSessionDeletion(session)).toEqual({ status: 'busy' });
   if (preparation.status === 'ready') preparation.release();
   expect(await submit('third')).toMatchObject({ data: { status: 'accepted' } });

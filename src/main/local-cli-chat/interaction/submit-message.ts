@@ -75,17 +75,18 @@ export class MessageSubmission {
 
   async submit(request: SubmitMessageRequest, sender: Sender): Promise<ResultEnvelope<SubmitMessageResult>> {
     const { operationId, session, draftId, resourceIds } = request;
-    if ((session === undefined) === (draftId === undefined)) return errorResult('invalid_request');
-    if (this.#underWay.has(operationId)) return errorResult('session_busy');
-    this.#underWay.add(operationId);
     const submit = { diagnosticId: operationId, operationId, vendorType: session?.vendorType };
     const counts = { draft: draftId !== undefined, resourceCount: resourceIds.length };
     this.#diagnosticsOf(request).emit({ level: 'info', event: 'submit.received', ...submit, ...counts });
+    if ((session === undefined) === (draftId === undefined)) return errorResult('invalid_request');
+    if (this.#underWay.has(operationId)) return errorResult('session_busy');
+    this.#underWay.add(operationId);
+    const caller = { ...sender.caller, check: () => refusing(() => sender.caller.check()) };
     try {
-      sender.caller.check();
+      caller.check();
       return session
-        ? await this.#toSession(session, request, sender)
-        : await this.#throughDraft(draftId!, request, sender);
+        ? await this.#toSession(session, request, { ...sender, caller })
+        : await this.#throughDraft(draftId!, request, { ...sender, caller });
     } catch (failure) {
       return toErrorResult(failure);
     } finally {
@@ -95,7 +96,7 @@ export class MessageSubmission {
 
   #diagnosticsOf({ session, draftId }: SubmitMessageRequest): LocalCliDiagnostics {
     const { diagnostics, drafts, records } = this.#options;
-    const persistenceMode = session ? records.persistenceModeOf(session) : drafts.get(draftId!)?.persistenceMode;
+    const persistenceMode = session ? records.persistenceModeOf(session) : drafts.get(draftId ?? '')?.persistenceMode;
     return persistenceMode === 'ephemeral' ? redactingDiagnostics(diagnostics) : diagnostics;
   }
 
@@ -105,7 +106,7 @@ export class MessageSubmission {
     sender: Sender,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
     const { sessions } = this.#options;
-    sessions.assertUsable(session);
+    refusing(() => sessions.assertUsable(session));
     const admission = sessions
       .supplierOf(session)
       .then((supplierId) => this.#admit({ session }, supplierId, request, sender));
@@ -114,7 +115,7 @@ export class MessageSubmission {
       const message = await admission;
       const record = await sessions.getOrResume(session, sender.caller);
       sender.caller.check();
-      sessions.assertUsable(session);
+      refusing(() => sessions.assertUsable(session));
       // Its deletion has begun, and been given up, while the agent started.
       if (record.released) throw refusal('session_busy');
       assertSendable(record);
@@ -160,7 +161,7 @@ export class MessageSubmission {
     const limit = await boundedWait(limitGate.check(supplierId), LIMIT_CHECK_MS, { clock }).catch(() => undefined);
     caller.check();
     if (limit && !limit.ok) throw refusal(limit.error.code!, limit.error.category, limit.error);
-    sessions.launchTarget(vendorType);
+    refusing(() => sessions.launchTarget(vendorType));
     const command = commandId === undefined ? undefined : await commands.resolve({ ...target, commandId, text });
     if (vendorType === 'claude_code' && !command && LEAVES_SESSION.test(text)) throw refusal('unsupported_capability');
     caller.check();
@@ -208,7 +209,7 @@ export class MessageSubmission {
     { operationId, parts, context }: QueuedMessage<DispatchContext>,
     { owner, lease }: Sender,
   ): Promise<SubmitOutcome> {
-    this.#options.sessions.launchTarget(record.vendorType);
+    refusing(() => this.#options.sessions.launchTarget(record.vendorType));
     // From here on a remote client that loses its access no longer stops the message.
     this.#options.remoteCaller.commit();
     const { presentation: origin } = context;
@@ -257,6 +258,16 @@ const refusal = (
   category: ErrorCategory = 'protocol',
   extra: Partial<UnifiedError> = {},
 ): LocalCliOperationError => new LocalCliOperationError(category, code, extra);
+
+/** What speaks against a message before its agent starts, or after, is no failure of the agent's process. */
+function refusing<T>(check: () => T): T {
+  try {
+    return check();
+  } catch (failure) {
+    const { code = '', category } = toErrorResult(failure).error;
+    throw category === 'process' ? refusal(code) : failure;
+  }
+}
 
 function unwrapped<T>(result: ResultEnvelope<T>): T {
   if (result.ok) return result.data;

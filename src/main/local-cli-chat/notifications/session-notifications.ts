@@ -117,7 +117,7 @@ export class SessionNotifications {
   signedIn(authorization: RendererAuthorization): void {
     const { accountId } = authorization;
     this.#navigationTargets.registerRenderer(authorization);
-    void this.readUnread(accountId);
+    this.readUnread(accountId).catch(() => reportDiagnosticCode('unread_projection_failed'));
   }
 
   /** Nothing is seen until the next one tells what it shows. */

@@ -454,7 +454,7 @@ export class World implements Clock {
 
   #note({ event, runtimeInstanceId, intent, operationId }: DiagnosticRecord): void {
     if (event === 'input.queued') this.#queued.push(String(operationId));
-    if (event === 'runtime.stop_intent.changed') this.intents.set(String(runtimeInstanceId), intent);
+    if (event === 'runtime.stop_intent.changed' && intent) this.intents.set(String(runtimeInstanceId), intent);
   }
 }
 
