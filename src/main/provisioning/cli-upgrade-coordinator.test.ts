@@ -10,6 +10,7 @@ function coordinator(latest = '2.0.0') {
   let pending: { state: 'ready' | 'rejected'; version: string } | undefined;
   const upgrades = new CliUpgradeCoordinator({
     latestVersion: async () => latest,
+    readVersion: async (_, activePath) => `said by ${activePath}`,
     prepare: (request) => new Promise((finish) => void prepared.push({ request, finish })),
     readPending: async () => pending,
     onStateChanged: ({ tool, status, targetVersion }) =>
@@ -57,6 +58,22 @@ test('a newer version is prepared, one tool at a time', async () => {
   upgrades.requestPrepare('claude-code');
   await settled();
   expect(prepared).toHaveLength(3);
+});
+
+test('an agent that names no version is asked again before anything is compared', async () => {
+  const { upgrades, states, prepared } = coordinator();
+  upgrades.register({ tool: 'codex', activePath: '/agent-1.2.3', currentVersion: 'nightly' });
+  upgrades.register({ tool: 'claude-code', activePath: '/agent', currentVersion: 'nightly' });
+  upgrades.requestPrepare('codex');
+  await settled();
+  expect([states.at(-1), upgrades.getAllStates()[0]!.currentVersion]).toEqual(['codex preparing 2.0.0', '1.2.3']);
+  prepared[0]!.finish({ success: true });
+  upgrades.requestPrepare('claude-code');
+  await settled();
+  expect(upgrades.getAllStates()[1]).toMatchObject({
+    status: 'failed',
+    errorMessage: 'managed_cli_active_version_invalid',
+  });
 });
 
 test('a reset cancels what runs and goes by the store again', async () => {

@@ -14,6 +14,8 @@ import { isManagedCliTool } from './managed-clis.ts';
 
 export interface CliUpgradeCoordinatorOptions {
   latestVersion: (tool: ManagedCliTool) => Promise<string>;
+  /** What the active program says of itself. */
+  readVersion: (tool: ManagedCliTool, activePath: string) => Promise<string>;
   prepare: (request: CliPrepareRequest) => Promise<CliPrepareResult>;
   /** What the store has waiting for the tool. */
   readPending: (tool: ManagedCliTool) => Promise<{ state: 'ready' | 'rejected'; version: string } | undefined>;
@@ -25,6 +27,7 @@ export interface CliUpgradeCoordinatorOptions {
 }
 
 interface Registration {
+  readonly activePath: string;
   currentVersion: string;
   /** A version that failed before; only the user's own request tries it again. */
   rejectedVersion?: string;
@@ -49,9 +52,9 @@ export class CliUpgradeCoordinator {
     this.#options = options;
   }
 
-  register({ tool, currentVersion, rejectedVersion }: UnpinnedCli): void {
+  register({ tool, activePath, currentVersion: told, rejectedVersion }: UnpinnedCli): void {
     if (this.#isDisposed || this.#reset) return;
-    this.#registrations.set(tool, { currentVersion: extractCliVersion(currentVersion) ?? currentVersion });
+    this.#registrations.set(tool, { activePath, currentVersion: extractCliVersion(told) ?? told });
     this.#restore(tool, rejectedVersion === undefined ? undefined : { state: 'rejected', version: rejectedVersion });
   }
 
@@ -120,16 +123,20 @@ export class CliUpgradeCoordinator {
     trigger: UpgradeTrigger,
     signal: AbortSignal,
   ): Promise<void> {
-    const { currentVersion } = registration;
     const set = (state: Omit<CliUpgradeState, 'tool' | 'currentVersion'>): void => {
-      if (!signal.aborted) this.#set({ tool, currentVersion, ...state });
+      if (!signal.aborted) this.#set({ tool, currentVersion: registration.currentVersion, ...state });
     };
     let targetVersion: string | undefined;
     try {
       if (signal.aborted) return;
       set({ status: 'checking' });
+      if (!extractCliVersion(registration.currentVersion)) {
+        const told = extractCliVersion(await this.#options.readVersion(tool, registration.activePath));
+        if (!told) throw new Error('managed_cli_active_version_invalid');
+        registration.currentVersion = told;
+      }
       const latest = extractCliVersion(await this.#options.latestVersion(tool));
-      if (!latest || !isNewerCliVersion(latest, currentVersion)) return set({ status: 'idle' });
+      if (!latest || !isNewerCliVersion(latest, registration.currentVersion)) return set({ status: 'idle' });
       targetVersion = latest;
       if (trigger === 'automatic' && latest === registration.rejectedVersion) {
         return set({ status: 'failed', targetVersion, error: REJECTED });

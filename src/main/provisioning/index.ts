@@ -119,6 +119,11 @@ export function createProvisioning(options: ProvisioningOptions): Provisioning {
   const preparer = new ManagedCliPreparer({ ...common, storage, installer, verifier });
   const upgrades = new CliUpgradeCoordinator({
     latestVersion,
+    async readVersion(tool, activePath) {
+      const answer = await verifier.verify(tool, activePath, INSTALLED_CHECK_MS);
+      if (!answer.ok) throw new Error(answer.reason ?? answer.kind);
+      return answer.version;
+    },
     prepare: (request) => preparer.prepare(request),
     readPending: (tool) => storage.manifests(tool).pending.readUsable(),
     onStateChanged: (state) => publish('onCliUpgradeStateChanged', state),

@@ -142,8 +142,7 @@ describe('sessions', () => {
     await ask('updateProvider', { ...stored, models: wider });
     await ask('updateProvider', { ...stored, models: wider, apiKey: 'another' });
     expect(provider.requests).toEqual([]);
-    const { protocolSelection: _, ...undecided } = stored;
-    dataOf(await ask('updateProvider', { ...undecided, models: wider.toReversed() }));
+    dataOf(await ask('updateProvider', { ...stored, protocolSelection: undefined, models: wider.toReversed() }));
     expect(provider.requests[0]).toMatchObject({ body: { model: 'a' } });
     expect(restarts.mock.calls).toMatchObject([
       [{ target: { supplierId, modelId: 'b' }, runtimeFieldsChanged: true }],
