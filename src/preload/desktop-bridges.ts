@@ -32,7 +32,13 @@ export function createSignInBridges(
   const oauth = createFamilyBridge(host, 'oauth', oauthChannels, sameNames(oauthChannels));
   return {
     oauth: Object.freeze({
-      start: (provider, clientId, prompt, redirectUri) => oauth.start({ provider, clientId, prompt, redirectUri }),
+      start: (provider, clientId, prompt, redirectUri) =>
+        oauth.start({
+          provider,
+          ...(clientId !== undefined && { clientId }),
+          ...(prompt !== undefined && { prompt }),
+          ...(redirectUri !== undefined && { redirectUri }),
+        }),
       cancel: oauth.cancel,
     } satisfies Varlune['oauth']),
     checkout: createFamilyBridge(host, 'checkout', checkoutChannels, sameNames(checkoutChannels)),

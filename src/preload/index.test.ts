@@ -125,6 +125,11 @@ describe('requests', () => {
       ['desktop.checkVendorLogin', { vendor: 'codex', trigger: 'automatic' }],
     ],
     [
+      'without what was not given',
+      ({ varlune }) => varlune.oauth.start('google', 'client', 'consent'),
+      ['oauth.start', { provider: 'google', clientId: 'client', prompt: 'consent' }],
+    ],
+    [
       'under another name',
       ({ varlune }) => varlune.modelSettings.revealCustomProviderApiKey({ providerId: uuid }),
       ['modelSettings.revealApiKey', { providerId: uuid }],
