@@ -340,7 +340,7 @@ function incompleteTail(visible: readonly unknown[], { records }: ClaudeTranscri
   const attached = (end < 0 ? following : following.slice(0, end)).filter(
     (record) => record.type === 'attachment' && parentOf(record) === uuidOf(prompt),
   );
-  return [{ ...withSnakeCaseKeys(prompt), [INCOMPLETE_TAIL]: true }, ...attached];
+  return [{ ...withSnakeCaseKeys(prompt), [INCOMPLETE_TAIL]: true }, ...attached.map(withSnakeCaseKeys)];
 }
 
 // ---- Queued prompts ----

@@ -147,8 +147,8 @@ export class SessionIndex {
     if (scope === 'archived' && workingDirectory === undefined) {
       return pageOfSessions(candidates, request, 'archived:', snapshot, toSessionItem);
     }
-    const directory = workingDirectory && findDirectory(candidates, workingDirectory);
-    if (!directory) return errorResult('working_directory_missing');
+    const directory = workingDirectory === undefined ? undefined : findDirectory(candidates, workingDirectory);
+    if (directory === undefined) return errorResult('working_directory_missing');
     const inDirectory = candidates.filter((entry) => entry.normalizedWorkingDirectory === directory);
     return pageOfSessions(inDirectory, request, `${scope}:${groupKeyOf(directory)}`, snapshot, toSessionItem);
   }
