@@ -31,14 +31,16 @@ export class SessionMcpPreferences {
     const key = sessionHostKey(session);
     const others = (this.#temporary.get(key) ?? []).filter((other) => other !== name);
     const disabled = enabled ? others : [...others, name].sort(compareTexts);
-    this.#temporary.set(key, disabled);
+    if (disabled.length > 0) this.#temporary.set(key, disabled);
+    else this.#temporary.delete(key);
     return disabled;
   }
 
   async deleteSession(session: SessionRef): Promise<void> {
     this.clearEphemeral(session);
     const accountId = this.#currentAccountId();
-    if (accountId !== undefined) await this.#storage.deleteSession(accountId, session);
+    if (accountId !== undefined && session.vendorType === 'claude_code')
+      await this.#storage.deleteSession(accountId, session);
   }
 
   clearEphemeral(session: SessionRef): void {
