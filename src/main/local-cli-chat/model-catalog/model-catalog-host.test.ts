@@ -142,7 +142,8 @@ describe('sessions', () => {
     await ask('updateProvider', { ...stored, models: wider });
     await ask('updateProvider', { ...stored, models: wider, apiKey: 'another' });
     expect(provider.requests).toEqual([]);
-    dataOf(await ask('updateProvider', { ...stored, protocolSelection: undefined, models: wider.toReversed() }));
+    const { providerId, name, baseUrl } = stored;
+    dataOf(await ask('updateProvider', { providerId, name, baseUrl, models: wider.toReversed() }));
     expect(provider.requests[0]).toMatchObject({ body: { model: 'a' } });
     expect(restarts.mock.calls).toMatchObject([
       [{ target: { supplierId, modelId: 'b' }, runtimeFieldsChanged: true }],
