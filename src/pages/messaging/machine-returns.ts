@@ -1,3 +1,4 @@
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { onHubEvent } from './messaging-hub.ts';
 import { isLater } from './service-time.ts';
 
@@ -16,5 +17,10 @@ export function watchMachines(onReturn: () => unknown): void {
   onHubEvent('DaemonReconnected', () => {
     if (isLost) void onReturn();
     isLost = false;
+  });
+
+  onAccountEnd(() => {
+    machines.clear();
+    isLost = true;
   });
 }

@@ -344,11 +344,12 @@ export const useAgentStore = defineStore('agent', () => {
     refreshList();
     refreshDetail(news.agentId);
   });
-  onNewsMissed(async () => {
-    const { workspaceId, agents } = context.value;
-    if (!workspaceId) return;
-    const agentId = agents.selectedAgentId.value;
-    await Promise.all([agents.catchUp(), lastQuery.value && agents.refresh(), agentId && agents.select(agentId)]);
+  // Each is tried again by itself.
+  onNewsMissed(() => context.value.workspaceId && core.value.catchUp());
+  onNewsMissed(() => lastQuery.value && core.value.refresh());
+  onNewsMissed(() => {
+    const agentId = core.value.selectedAgentId.value;
+    return agentId && core.value.select(agentId);
   });
 
   // ---- What was just sent is seen to be worked on ----

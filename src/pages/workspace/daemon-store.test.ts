@@ -2,6 +2,7 @@
 import { expect, it, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { useConnectionState } from '#pages/messaging/connection-state.ts';
+import { readMissedNews } from '#pages/messaging/missed-news.ts';
 import { useDaemonStore } from './daemon-store.ts';
 
 it('a computer counts as lost when that is certain, and is reported when it had been there', async () => {
@@ -36,4 +37,20 @@ it('a computer counts as lost when that is certain, and is reported when it had 
   connected = false;
   await vi.advanceTimersByTimeAsync(30_000);
   expect(now()).toEqual(['disconnected', true, true]);
+});
+
+it('after an outage the computer is asked for until the service answers', async () => {
+  vi.useFakeTimers();
+  const { service } = startTestPage();
+  useDaemonStore();
+  const list = vi
+    .fn<() => object>(() => [])
+    .mockImplementationOnce(() => {
+      throw new Error('not yet');
+    });
+  service['GET /api/app/machines'] = list;
+  const round = readMissedNews();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await round;
+  expect(list).toHaveBeenCalledTimes(2);
 });

@@ -56,14 +56,17 @@ export const useDaemonStore = defineStore('daemon', () => {
   const disconnectedAt = ref(0);
   watch(
     () => hasBeenConnected.value && !isConnected.value && hubState.value === 'connected',
-    (isLost) => (disconnectedAt.value = isLost ? Date.now() : 0),
+    (isLost) => {
+      disconnectedAt.value = isLost ? Date.now() : 0;
+      if (isLost) void readMissedNews();
+    },
     { flush: 'sync' },
   );
 
   onHubEvent('OnDeviceStatusChanged', (status) => link.value.receiveStatus(status));
   // Nothing tells whose it is.
   onHubEvent('DaemonDisconnected', () => link.value.check());
-  onNewsMissed(() => link.value.check());
+  onNewsMissed(() => link.value.read());
 
   return {
     connectionState: computed(() => (isConnected.value ? 'connected' : 'disconnected')),
