@@ -400,10 +400,17 @@ async function waitForServers(record: SessionRuntimeRecord, link: AgentLink): Pr
   const { mcpStartup } = link.runtime;
   if (!mcpStartup) return;
   const start = record.clock.now();
-  report(record, 'mcp.startup.dispatch_wait.started', { level: 'debug' });
-  const { status } = await link.ask(() => mcpStartup.outcome, SERVERS_START_MS);
-  const level = status === 'ready' ? 'debug' : 'warn';
-  report(record, 'mcp.startup.dispatch_wait.completed', { level, status, durationMs: record.clock.now() - start });
+  const tell = (step: string, fields: Record<string, unknown>): void =>
+    report(record, `mcp.startup.dispatch_wait.${step}`, fields);
+  tell('started', { level: 'debug' });
+  try {
+    const { status } = await link.ask(() => mcpStartup.outcome, SERVERS_START_MS);
+    const level = status === 'ready' ? 'debug' : 'warn';
+    tell('completed', { level, status, durationMs: record.clock.now() - start });
+  } catch (error) {
+    tell('failed', { level: 'warn', durationMs: record.clock.now() - start, error });
+    throw error;
+  }
 }
 
 /** Whether a running process can take over the change. */
