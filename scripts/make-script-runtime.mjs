@@ -2,8 +2,8 @@
 // together with an npm. Made anew only when one of the two changes.
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { basename, join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
 import { giveUp, root, run, runtime, tar } from './prepare.mjs';
 
@@ -33,11 +33,23 @@ export async function makeScriptRuntime() {
     await pack(workshop, name, join(result, basename(archive)));
     // The program takes the first archive that fits its system, so an older one must not stay beside the new one.
     rmSync(scriptRuntimeFolder, { recursive: true, force: true });
-    renameSync(result, scriptRuntimeFolder);
+    await move(result, scriptRuntimeFolder);
   } finally {
-    rmSync(workshop, { recursive: true, force: true });
+    rmSync(workshop, { recursive: true, force: true, maxRetries: 10 });
   }
   return archive;
+}
+
+/** On Windows a scanner holds a new file for a moment. */
+async function move(from, to) {
+  for (let retries = isWindows ? 20 : 0; ; retries--) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (retries === 0) throw error;
+      await setTimeout(250);
+    }
+  }
 }
 
 /** Lays the files out as the makers of Node do. */
@@ -62,9 +74,8 @@ async function collect(workshop, folder) {
 
 function pack(workshop, name, archive) {
   // It is unpacked once, on this computer: packing it well would take longer than all the rest.
-  if (!isWindows) return run(tar, ['--use-compress-program=gzip -1', '-cf', archive, '-C', workshop, name]);
-  const { path7za } = createRequire(import.meta.url)('7zip-bin');
-  return run(path7za, ['a', '-tzip', archive, name], { cwd: workshop, stdio: 'ignore' });
+  const how = isWindows ? ['--format=zip', '--options=zip:compression=store'] : ['--use-compress-program=gzip -1'];
+  return run(tar, [...how, '-cf', archive, '-C', workshop, name]);
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) console.log(await makeScriptRuntime());

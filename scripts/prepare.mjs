@@ -64,9 +64,9 @@ export async function installSystemPackages({ forTests = false } = {}) {
 /** Runs a program to its end; a failure ends this one too. */
 export async function run(file, args, options = {}) {
   const isScript = process.platform === 'win32' && file === 'npm';
-  // A shell takes the arguments as one text, and paths have blanks.
-  const given = isScript ? args.map((argument) => `"${argument}"`) : args;
-  const child = spawn(file, given, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
+  // A shell takes a command as one text, and paths have blanks.
+  const command = isScript ? [[file, ...args.map((argument) => `"${argument}"`)].join(' '), []] : [file, args];
+  const child = spawn(...command, { cwd: root, stdio: 'inherit', shell: isScript, ...options });
   const failure = await new Promise((resolve) => {
     child.on('error', ({ message }) => resolve(`: ${message}`));
     child.on('close', (code) => resolve(code === 0 ? undefined : ''));

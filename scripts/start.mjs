@@ -24,7 +24,10 @@ async function becomeProgram() {
 
 function runProgram() {
   const program = spawn(runtime, [script, ...process.argv.slice(2)], { env: environment, stdio: 'inherit' });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    // On Windows the terminal tells both, and a signal from here would be no request but the end.
+    process.on(signal, () => process.platform !== 'win32' && program.kill(signal));
+  }
   program.on('exit', (code, signal) => {
     process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1);
   });
