@@ -1,7 +1,8 @@
 import { getCompileCacheDir } from 'node:module';
 import { dirname } from 'node:path';
-import { Worker } from 'node:worker_threads';
+import type { Worker } from 'node:worker_threads';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
+import { startThread } from '../../kit/thread.ts';
 import type { ClaudeSessionStore } from './claude-session-store.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
 
@@ -38,8 +39,6 @@ export class ClaudeStoreLine {
   readonly #options: ClaudeStoreLineOptions;
   readonly #calls = new Map<number, Call>();
   #worker: Worker | undefined;
-  /** The runtime crashes, and the host with it, when a thread is ended while it still loads. */
-  #loaded: Promise<void> | undefined;
   #nextId = 1;
   #cancelEnd: (() => void) | undefined;
 
@@ -64,11 +63,10 @@ export class ClaudeStoreLine {
   /** Ends the thread; the next call starts another. What is still asked fails with the reason. */
   async close(reason: unknown = new Error('The reader of Claude Code sessions has ended')): Promise<void> {
     this.#cancelEnd?.();
-    const [worker, loaded] = [this.#worker, this.#loaded];
+    const worker = this.#worker;
     this.#worker = undefined;
     for (const { reject } of this.#calls.values()) reject(reason);
     this.#calls.clear();
-    await loaded;
     await worker?.terminate();
   }
 
@@ -77,17 +75,13 @@ export class ClaudeStoreLine {
     // A thread shares the host's cache of translated files only when it is told; it is kept in a folder for each version.
     const cache = getCompileCacheDir();
     const env = { ...environment, ...(cache && { NODE_COMPILE_CACHE: dirname(cache) }) };
-    const worker = new Worker(new URL('./claude-store-worker.ts', import.meta.url), {
+    const worker = startThread(new URL('./claude-store-worker.ts', import.meta.url), {
       env,
       resourceLimits: { maxYoungGenerationSizeMb: 64 },
     });
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);
     };
-    this.#loaded = new Promise((resolve) => {
-      worker.once('message', () => resolve());
-      worker.once('exit', () => resolve());
-    });
     worker.on('message', (answer: StoreAnswer) => this.#take(worker, answer));
     worker.on('error', end);
     worker.on('exit', () => end(undefined));

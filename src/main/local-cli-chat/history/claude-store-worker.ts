@@ -18,8 +18,6 @@ parentPort?.on('message', (message: StoreRequest | { taken: number }) => {
 });
 
 const send = (message: StoreAnswer): void => parentPort?.postMessage(message);
-// Answers no call, but tells that this thread has loaded.
-send({ id: 0 });
 
 async function answer({ id, operation, values }: StoreRequest): Promise<void> {
   try {

@@ -1,5 +1,5 @@
-import { Worker } from 'node:worker_threads';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
+import { startThread } from '../../kit/thread.ts';
 
 export interface CodexThreadRow {
   id: string;
@@ -26,7 +26,7 @@ export async function readCodexStateDatabase(
   clock: Clock = systemClock,
 ): Promise<CodexStateDatabaseResult> {
   if (databasePaths.length === 0) return { status: 'incompatible', reasons: ['state_database_missing'] };
-  const worker = new Worker(new URL('./codex-sqlite-worker.ts', import.meta.url), { workerData: databasePaths });
+  const worker = startThread(new URL('./codex-sqlite-worker.ts', import.meta.url), { workerData: databasePaths });
   const { promise, resolve, reject } = Promise.withResolvers<CodexStateDatabaseResult>();
   const cancel = clock.after(timeLimitMs, () => reject(new Error('Codex SQLite worker timed out')));
   worker.on('message', resolve);
