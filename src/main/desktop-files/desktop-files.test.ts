@@ -66,8 +66,9 @@ test('only whole paths are opened, and a large log makes room', async () => {
   const operations = createLocalFileOperations({ opener: desktop.opener, productFolder: folder });
   expect(await operations.openLocalPath('relative')).toBe(false);
   expect(await operations.openLocalPath('/file')).toBe(true);
-  expect(await operations.revealLocalPath('/file')).toBe(true);
-  expect(desktop.opened).toEqual(['/file', '/file']);
+  expect(await operations.revealLocalPath(folder)).toBe(true);
+  expect(await operations.revealLocalPath(inFolder('gone'))).toBe(false);
+  expect(desktop.opened).toEqual(['/file', folder]);
 
   mkdirSync(inFolder('logs'));
   writeFileSync(inFolder('logs/token-debug.log'), 'x'.repeat(10 * 1024 * 1024 + 1));

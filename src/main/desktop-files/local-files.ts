@@ -57,10 +57,13 @@ export function createLocalFileOperations({
     openLocalPath: async (path) => isAbsolute(path) && (await opener.openPath(path).catch(errorMessage)) === '',
     revealLocalPath: async (path) =>
       isAbsolute(path) &&
-      opener.revealPath(path).then(
-        () => true,
-        () => false,
-      ),
+      // A file manager opens the folder of a file that is gone, or nothing, and tells of no failure.
+      stat(path)
+        .then(() => opener.revealPath(path))
+        .then(
+          () => true,
+          () => false,
+        ),
     readFileFromPath: readLocalFile,
     readAgentMemoryFile: async ({ agentId, relativePath }) => ({
       content: await readWithin(join(productFolder, 'agents', agentId), relativePath),

@@ -1,4 +1,6 @@
+import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/platform-adapter.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 /** The path of a link to a file on this computer: a path itself, or a path behind "file://" or "sandbox:". */
 export function localPathOf(address: string): string | undefined {
@@ -9,14 +11,16 @@ export function localPathOf(address: string): string | undefined {
 
 export const isWebAddress = (address: string): boolean => /^https?:\/\//i.test(address) && URL.canParse(address);
 
+/** Shows a file that somebody named in its folder. */
+export async function revealFile(path: string): Promise<void> {
+  if (!(await getPlatformAdapter().revealLocalPath(path))) uiToast.error(translate('localCliChat.resourceUnavailable'));
+}
+
 /**
  * Opens the link under a press outside of the page: web pages in the browser, files where `openFile` says. Following it
  * here would replace the page and end the sign-in of its window.
  */
-export function followLink(
-  event: Event,
-  openFile: (path: string) => unknown = (path) => getPlatformAdapter().revealLocalPath(path),
-): void {
+export function followLink(event: Event, openFile: (path: string) => unknown = revealFile): void {
   const address = linkUnder(event)?.getAttribute('href');
   if (address == null || event.defaultPrevented) return;
   event.preventDefault();

@@ -4,7 +4,10 @@ import { KeyedSerialQueue } from '#app-shared/base/queues.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { DirectoryEntry, DirectoryListing, SessionRef } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { pathReferenceSegments } from './path-reference.ts';
+import { fileReasonKey } from './reasons.ts';
 import type { LocationRequest } from './workbench-requests.ts';
 
 export interface TreeNode {
@@ -74,7 +77,7 @@ export function useFileTree(session: SessionRef) {
     selectedPath.value = path;
   }
 
-  /** Opens the folders on the way. Nothing when the place is not there, or the user has turned to another one. */
+  /** Opens the folders on the way. Nothing when the place is not there, which the user is told, or he has turned to another one. */
   async function reveal(request: LocationRequest): Promise<TreeNode | undefined> {
     const own = reveals.renew();
     const { workingDirectory = '' } = request;
@@ -84,12 +87,16 @@ export function useFileTree(session: SessionRef) {
     const { key } = pathRules(pathStyleOf(workingDirectory));
     let [node] = childrenOf();
     for (const name of names ?? []) {
-      if (!node || !own.isCurrent) return undefined;
+      if (!node || !own.isCurrent) break;
       openFolders.add(node.path);
       await list(node);
       node = childrenOf(node).find(({ entry }) => key(entry.name) === key(name));
     }
-    if (!node || !names?.length || !own.isCurrent) return undefined;
+    if (!own.isCurrent || hasFailed.value || names?.length === 0) return undefined;
+    if (!node || !names) {
+      uiToast.error(translate(fileReasonKey(names ? 'missing' : 'elsewhere')));
+      return undefined;
+    }
     selectedPath.value = node.path;
     return node;
   }

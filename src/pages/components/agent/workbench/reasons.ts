@@ -1,3 +1,9 @@
+import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
+import type { LocalResourceOpenResult } from '#shared-types/local-cli-chat/results.ts';
+import { reportFailure } from '#pages/local-cli-chat/index.ts';
+import { translate } from '#pages/messages/locale.ts';
+import { uiToast } from '#pages/stores/ui-feedback.ts';
+
 const fileKeys: Readonly<Record<string, string>> = {
   not_text: 'previewNotText',
   not_image: 'previewNotImage',
@@ -26,3 +32,10 @@ export const fileReasonKey = (reason: string): string => keyIn(fileKeys, reason)
 
 /** The message for why its changes cannot be shown. */
 export const diffReasonKey = (reason: string): string => keyIn(diffKeys, reason);
+
+/** Tells why a file has not opened, unless the user did not want it any more. */
+export function reportUnopened(answer: ResultEnvelope<LocalResourceOpenResult>): void {
+  if (!reportFailure(answer) || !answer.ok || answer.data.status !== 'unavailable') return;
+  const { reason } = answer.data;
+  if (reason !== 'cancelled') uiToast.error(translate(fileReasonKey(reason)));
+}

@@ -96,10 +96,12 @@ async function open(files: Record<string, string> = {}) {
 
 describe('the tree', () => {
   test('opens the way to a place that a message names, and asks for its line', async () => {
-    const { view, locate, rows } = await open({ '/work/src/app.ts': '', '/work/test/a.ts': '' });
+    const { view, locate, rows, toasts } = await open({ '/work/src/app.ts': '', '/work/test/a.ts': '' });
     expect(rows()).toEqual(['work', 'src', 'test']);
-    await locate('src/none.ts');
+    for (const place of ['src/none.ts', 'none/app.ts', '/etc/hosts', '/work']) await locate(place);
     expect(view.emitted('preview-resource')).toBeUndefined();
+    const gone = 'This resource no longer exists.';
+    expect(toasts()).toEqual([gone, gone, 'This resource is unavailable.']);
     await locate('src/app.ts:12:3', 12);
     expect(view.find('[role="treeitem"][aria-selected="true"]').text()).toBe('app.ts');
     expect(view.emitted('preview-resource')).toEqual([

@@ -5,6 +5,7 @@ import { effectScope, ref } from 'vue';
 import { type ProductResource, type ResourceDescriptor, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useSidePanes } from './side-panes.ts';
 
 const fileAt = (displayPath: string, resourceId = displayPath): ResourceDescriptor => ({
@@ -59,6 +60,10 @@ test('a file that the conversation names is found among the products, in the tre
   locate('/elsewhere/a.txt');
   await flushPromises();
   expect([panes.pane.value, openOutside.mock.calls.length]).toEqual(['none', 1]);
+  host.answers.openLocalResource = () => succeeded({ status: 'unavailable', reason: 'missing' });
+  locate('/elsewhere/gone.txt');
+  await flushPromises();
+  expect(useUiFeedbackStore().toasts.map(({ message }) => message)).toEqual(['This resource no longer exists.']);
   locate(`${chat.activeWorkingDirectory}/a.txt`);
   expect([panes.layout.value?.activeGroup, Object.keys(panes.shown.value)]).toEqual([
     'workingDirectory',

@@ -7,18 +7,14 @@ import type {
   PathLocationRequest,
   ResourceLocationRequest,
 } from '#pages/components/agent/timeline/resource-requests.ts';
+import { reportUnopened } from '#pages/components/agent/workbench/reasons.ts';
 import type {
   DiffPreviewRequest,
   LocationRequest,
   ResourcePreviewRequest,
 } from '#pages/components/agent/workbench/workbench-requests.ts';
-import {
-  type FileWorkbenchState,
-  reportFailure,
-  useLocalCliChatStore,
-  type WorkbenchGroup,
-} from '#pages/local-cli-chat/index.ts';
-import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { revealFile } from '#pages/kit/links.ts';
+import { type FileWorkbenchState, useLocalCliChatStore, type WorkbenchGroup } from '#pages/local-cli-chat/index.ts';
 import { useProductResources } from './product-resources.ts';
 import { findProductResource, isOutsideWorkingDirectory } from './resource-places.ts';
 
@@ -113,7 +109,7 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
       const { pathReference, revealIfOutsideWorkingDirectory } = request;
       const isInside = isPathWithinDirectory(workingDirectory, pathReference.sourceText);
       if (revealIfOutsideWorkingDirectory && !isInside) {
-        return void getPlatformAdapter().revealLocalPath(pathReference.sourceText);
+        return void revealFile(pathReference.sourceText);
       }
     }
     show(
@@ -126,8 +122,8 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
     );
   }
 
-  const openOutside = async ({ resourceId }: ResourceDescriptor): Promise<unknown> =>
-    reportFailure(await chat.openLocalResource(resourceId));
+  const openOutside = async ({ resourceId }: ResourceDescriptor): Promise<void> =>
+    reportUnopened(await chat.openLocalResource(resourceId));
 
   // ---- What the workbench asks for ----
 
