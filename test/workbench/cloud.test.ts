@@ -68,8 +68,10 @@ test('they write to each other and to an agent, and answer in a thread', async (
   await message(bob, 'Good morning, Bob').getByRole('button', { name: 'Reply in thread' }).click();
   await bob.page.locator('.ui-thread textarea:focus').waitFor(PATIENT);
   await bob.writeInChannel('And a good one to you', '.ui-thread');
-  await message(ann, 'Good morning, Bob').getByRole('button', { name: 'replies' }).click(PATIENT);
-  await ann.part('threadPanel-root').getByText('And a good one to you').waitFor(PATIENT);
+  await message(ann, 'Good morning, Bob')
+    .getByRole('button', { name: /\d repl/ })
+    .click(PATIENT);
+  await ann.part('threadPanel-root').getByText('And a good one to you').first().waitFor(PATIENT);
 
   // A reply leaves her where she writes.
   await ann.page.locator('.ui-main textarea').focus();
