@@ -70,7 +70,7 @@ async function run(): Promise<void> {
   await standIns?.stop();
   if (isRestartDue) {
     const command = [...process.execArgv, ...process.argv.slice(1)];
-    spawn(process.execPath, command, { detached: true, stdio: 'ignore' }).unref();
+    spawn(process.execPath, command, { detached: true, stdio: 'ignore', windowsHide: true }).unref();
   }
   process.exit(0);
 }

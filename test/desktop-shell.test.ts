@@ -10,7 +10,7 @@ import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11, { type Display, type TestExtension } from 'x11';
 import { createCertificateTrust } from '#desktop/certificate-trust.ts';
-import { browserFlags } from '#desktop/chromium/program.ts';
+import { browserFlags, findBrowser } from '#desktop/chromium/program.ts';
 import { startDesktopShell, type DesktopShell, type ShellOptions } from '#desktop/index.ts';
 import { startVirtualDisplay, type VirtualDisplay } from '#desktop/virtual-display.ts';
 import { createTestCertificates } from '#dev/online-service/certificates.ts';
@@ -278,6 +278,22 @@ test('a lost page and a lost browser come back in the same window', async () => 
   expect(await window.bounds()).toEqual({ x: 300, y: 200, width: 650, height: 450 });
 });
 
+test('where a hidden window is only minimised, the user brings it back and can close it again', async () => {
+  const environment = { ...process.env, DISPLAY: display.name, VARLUNE_CHROMIUM: findBrowser(process.env) };
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { window, run } = await openWindow({ environment });
+  const user = await openHands();
+  for (let time = 0; time < 2; time++) {
+    await user.closeWindow();
+    await eventually(() => window.isVisible).toBe(false);
+    await eventually(() => run('document.visibilityState')).toBe('hidden');
+    await user.activateWindow();
+    await eventually(() => window.isVisible).toBe(true);
+    await eventually(() => run('document.visibilityState')).toBe('visible');
+  }
+});
+
 test('nothing outlives a host that is killed', async () => {
   const script = `
     import { startDesktopShell } from '#desktop/index.ts';
@@ -373,17 +389,20 @@ async function openHands() {
     const { data } = await ask<{ data: Buffer }>((reply) => client.GetProperty(0, root, list, 0, 0, 100, reply));
     return Array.from({ length: data.length / 4 }, (_, index) => data.readUInt32LE(index * 4));
   };
+  const askForWindow = async (what: string): Promise<void> => {
+    const [window] = await windows();
+    const event = Buffer.alloc(32);
+    event.set([33, 32]); // a message of 32-bit values
+    event.writeUInt32LE(window!, 4);
+    event.writeUInt32LE(await atom(what), 8);
+    client.SendEvent(root, 0, 0x180000, event);
+  };
   const moveTo = (x: number, y: number): void => xtest.FakeInput(xtest.MotionNotify, 0, 0, root, x, y);
   return {
     windows,
-    async closeWindow(): Promise<void> {
-      const [window] = await windows();
-      const event = Buffer.alloc(32);
-      event.set([33, 32]); // a message of 32-bit values
-      event.writeUInt32LE(window!, 4);
-      event.writeUInt32LE(await atom('_NET_CLOSE_WINDOW'), 8);
-      client.SendEvent(root, 0, 0x180000, event);
-    },
+    closeWindow: () => askForWindow('_NET_CLOSE_WINDOW'),
+    /** As a click in the taskbar does. */
+    activateWindow: () => askForWindow('_NET_ACTIVE_WINDOW'),
     moveTo,
     press(x: number, y: number, button = 1): void {
       moveTo(x, y);

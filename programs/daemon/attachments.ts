@@ -155,6 +155,6 @@ export function safeFileName(name: string): string {
   const cleaned = name.replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_').replace(/[. ]+$/, '');
   const ending = /\.[^.]{1,16}$/.exec(cleaned)?.[0] ?? '';
   const stem = cutBytes(cleaned.slice(0, cleaned.length - ending.length), 200);
-  const isDevice = /^(con|prn|aux|nul|com\d|lpt\d)$/i.test(stem);
+  const isDevice = /^(con|prn|aux|nul|com\d|lpt\d)(\.|$)/i.test(stem);
   return `${isDevice ? '_' : ''}${stem}${ending}` || 'attachment';
 }

@@ -48,7 +48,11 @@ export function pathRules(style: PathStyle, caseSensitive = style === 'posix'): 
     return text === '' ? '.' : names.length === 0 || !text.endsWith(separator) ? text : text.slice(0, -1);
   };
 
-  const fold = (text: string): string => (caseSensitive ? text : text.toLowerCase());
+  const fold = (text: string): string => {
+    if (caseSensitive) return text;
+    // macOS finds a file by either way to write "ü", and its own programs answer the longer one.
+    return (style === 'posix' ? text.normalize() : text).toLowerCase();
+  };
 
   const rules: PathRules = {
     style,

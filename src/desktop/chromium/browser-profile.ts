@@ -16,7 +16,7 @@ export function prepareProfile(folder: string): void {
   const place = join(folder, 'Default');
   mkdirSync(place, { recursive: true, mode: 0o700 });
   for (const name of ['Login Data', 'Login Data-journal', 'Login Data For Account', 'Login Data For Account-journal']) {
-    rmSync(join(place, name), { force: true });
+    removeUnlessOpen(join(place, name));
   }
   const path = join(place, 'Preferences');
   const kept = readPreferences(path);
@@ -25,6 +25,18 @@ export function prepareProfile(folder: string): void {
     typeof value === 'object' ? { ...Object(kept[name]), ...value } : value,
   ]);
   writeFileSync(path, JSON.stringify({ ...kept, ...Object.fromEntries(merged) }), { mode: 0o600 });
+}
+
+/**
+ * On Windows a browser of the last run holds its files for as long as it lives. This start then comes to nothing, and the next
+ * one removes them.
+ */
+function removeUnlessOpen(path: string): void {
+  try {
+    rmSync(path, { force: true });
+  } catch (error) {
+    if (process.platform !== 'win32') throw error;
+  }
 }
 
 function readPreferences(path: string): Preferences {

@@ -48,6 +48,11 @@ export class BrowserWindow {
     return this.#parts.x !== undefined;
   }
 
+  /** Else it is only minimised, and the user brings it back without asking us. */
+  get canBeHidden(): boolean {
+    return this.#parts.x !== undefined;
+  }
+
   async removeTitleBar(): Promise<void> {
     const { x } = this.#parts;
     await x?.display.removeTitleBar(x.window);

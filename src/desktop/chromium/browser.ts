@@ -94,7 +94,7 @@ export class Browser {
     const flags = [headless ? '--no-startup-window' : `--app=${emptyPage(mark, options)}`];
     if (options.debugPort !== undefined) flags.push(`--remote-debugging-port=${options.debugPort}`);
     const process = launch(options, flags);
-    const connecting = headless ? undefined : connectToDisplay(environment.DISPLAY ?? '').catch(() => undefined);
+    const connecting = headless ? undefined : connectToDisplayOf(environment);
     const firstXWindow = connecting?.then((display) => display?.catchNext(options.appId));
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
@@ -216,6 +216,10 @@ export class Browser {
     messenger.on('error', () => {}).unref();
   }
 }
+
+/** Elsewhere than on Linux such a display shows other programs' windows, and a Mac starts a server for who asks for it. */
+const connectToDisplayOf = ({ DISPLAY = '' }: Environment): Promise<XDisplay | undefined> | undefined =>
+  process.platform === 'linux' ? connectToDisplay(DISPLAY).catch(() => undefined) : undefined;
 
 function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess {
   return spawn(options.program, [...browserFlags(options), '--remote-debugging-pipe', ...flags], {

@@ -40,6 +40,8 @@ export class ChromiumWindow implements ShellWindow {
   #url: string;
   #isOpen = true;
   #isHidden = false;
+  /** The desktop has done so. */
+  #isWithdrawn = false;
   #isFocused = false;
   #state: WindowState = 'normal';
   #normalBounds: Partial<Bounds>;
@@ -94,10 +96,7 @@ export class ChromiumWindow implements ShellWindow {
     const frame = await this.#shown.promise;
     if (this.#needsPage) await this.reload();
     await frame.reveal();
-    if (this.#isHidden) {
-      this.#isHidden = false;
-      this.#emit('visibility', true);
-    }
+    this.#noteShown();
     await this.#stateReader.request();
   }
 
@@ -107,6 +106,7 @@ export class ChromiumWindow implements ShellWindow {
     this.#isHidden = true;
     this.#emit('visibility', false);
     await frame.withdraw();
+    this.#isWithdrawn = true;
   }
 
   async setState(state: WindowState): Promise<void> {
@@ -372,10 +372,18 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async #readState(): Promise<void> {
-    const { windowState = 'normal', left, top, width, height } = await (await this.#shown.promise).bounds();
+    const frame = await this.#shown.promise;
+    const { windowState = 'normal', left, top, width, height } = await frame.bounds();
     if (windowState === 'normal') this.#normalBounds = { x: left, y: top, width, height };
+    if (this.#isWithdrawn && !frame.canBeHidden && windowState !== 'minimized') this.#noteShown();
     // A hidden window is minimised as well; shown again, it is what it was before.
     if (!this.#isHidden) this.#state = windowState;
+  }
+
+  #noteShown(): void {
+    if (!this.#isHidden) return;
+    this.#isHidden = this.#isWithdrawn = false;
+    this.#emit('visibility', true);
   }
 
   #emit<Name extends keyof WindowEvents>(name: Name, news: WindowEvents[Name]): void {

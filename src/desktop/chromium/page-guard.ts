@@ -47,7 +47,12 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
   // On macOS the control key edits text, and Cmd+H hides the program.
   const isMac = navigator.userAgent.includes('Macintosh');
   const commandKey = isMac ? 'metaKey' : 'ctrlKey';
-  if (isMac) withControl.delete('h');
+  if (isMac) {
+    withControl.delete('h');
+    // The browser's settings, its history and its downloads.
+    withControl.add(',').add('y');
+    withControlAndShift.add('j');
+  }
   addEventListener(
     'keydown',
     (event) => {

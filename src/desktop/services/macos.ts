@@ -113,13 +113,15 @@ function keychain(appId: string, environment: Environment): KeyKeeper {
   };
 }
 
-function launchAgent({ appId, startCommand }: DesktopServicesOptions): string {
+/** Left alone the system gives it a search path on which the agents find nothing that the user has installed. */
+function launchAgent({ appId, startCommand, environment }: DesktopServicesOptions): string {
   const text = (value: string) => `<string>${value.replaceAll('&', '&amp;').replaceAll('<', '&lt;')}</string>`;
   return `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0"><dict>
 <key>Label</key>${text(appId)}
 <key>ProgramArguments</key><array>${startCommand.map(text).join('')}</array>
+<key>EnvironmentVariables</key><dict><key>PATH</key>${text(environment.PATH ?? '/usr/bin:/bin')}</dict>
 <key>RunAtLoad</key><true/>
 </dict></plist>
 `;

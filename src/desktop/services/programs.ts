@@ -39,7 +39,7 @@ export async function outputOf(program: string, args: readonly string[], options
 }
 
 /**
- * Starts a program that outlives this one. Answers its exit code, or nothing when it still runs after `graceMs`:
+ * Starts a program that outlives this one. It may have windows: on Windows `windowsHide` would hide them too. Answers its exit code, or nothing when it still runs after `graceMs`:
  * openers end at once when they fail, and some stay as long as the program that they opened.
  */
 export function launchProgram(
@@ -48,7 +48,7 @@ export function launchProgram(
   { environment, graceMs = 5000 }: { environment: Environment; graceMs?: number },
 ): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { env: environment, detached: true, stdio: 'ignore', windowsHide: true });
+    const child = spawn(program, args, { env: environment, detached: true, stdio: 'ignore' });
     const grace = setTimeout(() => resolve(undefined), graceMs);
     child.unref();
     child.once('error', (error) => {

@@ -14,8 +14,9 @@ $picture = New-Object IO.MemoryStream
 [Drawing.Icon]::ExtractAssociatedIcon($given.path).ToBitmap().Save($picture, [Drawing.Imaging.ImageFormat]::Png)
 [Convert]::ToBase64String($picture.ToArray())`,
   documents: "[Environment]::GetFolderPath('MyDocuments')",
+  // Minimised: the runtime has a console window.
   shortcut: `$link = (New-Object -ComObject WScript.Shell).CreateShortcut($given.path)
-$link.TargetPath = $given.program; $link.Arguments = $given.arguments; $link.Save()`,
+$link.TargetPath = $given.program; $link.Arguments = $given.arguments; $link.WindowStyle = 7; $link.Save()`,
   protect: protection('Protect'),
   unprotect: protection('Unprotect'),
   notice: `Add-Type -AssemblyName System.Windows.Forms, System.Drawing

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, normalize } from 'node:path';
 import { type KeyKeeper, keyIn, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
 import { FileLoginItem } from './login-item.ts';
 import { SystemNotice } from './notice.ts';
@@ -39,11 +39,12 @@ export async function windowsServices(options: DesktopServicesOptions): Promise<
     },
     opener: {
       openPath: (path) =>
-        run('open', { target: path }).then(
+        run('open', { target: normalize(path) }).then(
           () => '',
           (error: Error) => error.message,
         ),
-      revealPath: (path) => run('reveal', { path }),
+      // The file manager opens another folder for a path with slashes, as agents write them.
+      revealPath: (path) => run('reveal', { path: normalize(path) }),
       openExternal: (url) => run('open', { target: url }),
       programIcon: async (path) => `data:image/png;base64,${(await run('icon', { path })).trim()}`,
     },

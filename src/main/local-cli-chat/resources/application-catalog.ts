@@ -169,10 +169,10 @@ async function outputOf(program: string, args: readonly string[], timeoutMs: num
   return stdout.toString();
 }
 
-/** The program outlives this one. */
+/** The program outlives this one. `windowsHide` would hide its windows as well. */
 function launchDetached(program: string, args: readonly string[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true });
+    const child = spawn(program, args, { detached: true, stdio: 'ignore' });
     child.once('error', reject);
     child.once('spawn', () => {
       child.unref();

@@ -98,6 +98,9 @@ export function fetchGitHubSkillSource(
       'protocol.file.allow=never',
       'protocol.ext.allow=never',
       'http.followRedirects=false',
+      // Git for Windows would give each script line ends that no shell takes.
+      'core.autocrlf=false',
+      'core.eol=lf',
     ].flatMap((setting) => ['-c', setting]);
 
     /** Nothing may run longer or write more than it should. */

@@ -154,7 +154,9 @@ describe('an import', () => {
 
     const host = await startGitHost(join(temporary, '../git'));
     onTestFinished(() => host.stop());
-    for (const [name, value] of Object.entries(host.environment)) vi.stubEnv(name, value);
+    // Git for Windows comes so.
+    const converting = { GIT_CONFIG_COUNT: '2', GIT_CONFIG_KEY_1: 'core.autocrlf', GIT_CONFIG_VALUE_1: 'true' };
+    for (const [name, value] of Object.entries({ ...host.environment, ...converting })) vi.stubEnv(name, value);
     const agentFolder = join(temporary, '../git/ann/tools.git/.claude');
     await mkdir(agentFolder, { recursive: true });
     await symlink('../skills', join(agentFolder, 'skills'));
@@ -168,6 +170,7 @@ describe('an import', () => {
     await ask('cancelSkillImport', { importSessionId: whole.importSessionId });
     const named = 'npx skills add https://github.com/ann/tools --skill Words';
     expect(await commit(await inspect(named))).toMatchObject({ succeeded: 1 });
+    expect(await read('words/SKILL.md')).toBe(skill('words'));
     const folder = await inspect('https://github.com/ann/tools/blob/main/skills/words/SKILL.md');
     expect(folder).toMatchObject({ source: { displayName: 'ann/tools' }, conflictNames: ['words'] });
     await ask('cancelSkillImport', { importSessionId: folder.importSessionId });

@@ -12,4 +12,5 @@ export function signInCommands(
   return { claude: `${program('claude')} /login`, codex: `${program('codex')} login` };
 }
 
-const quoted = (path: string): string => (path.includes(' ') ? `"${path}"` : path);
+/** PowerShell takes a quoted path for a text and no command. */
+const quoted = (path: string): string => (path.includes(' ') ? `cmd /c "${path}"` : path);
