@@ -145,6 +145,10 @@ export const sessionAbilities = {
   permanentDelete: boolean,
   temporarySession: boolean,
 };
+type SessionAbilities = Record<keyof typeof sessionAbilities, boolean>;
+export const everyAbility = (isThere: boolean): SessionAbilities =>
+  Object.fromEntries(Object.keys(sessionAbilities).map((name) => [name, isThere])) as SessionAbilities;
+
 const vendorCapabilities = record({
   availability: oneOf('available', 'unavailable', 'incompatible'),
   version: optional(identifier),

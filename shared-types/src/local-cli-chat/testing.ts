@@ -1,5 +1,5 @@
 /** Records that tests begin with. */
-import type { RuntimeSnapshot, VendorCapabilities } from './snapshots.ts';
+import { everyAbility, type RuntimeSnapshot, type VendorCapabilities } from './snapshots.ts';
 
 /** A session whose agent is at work. */
 export const workingSession: RuntimeSnapshot = {
@@ -19,12 +19,5 @@ export const workingSession: RuntimeSnapshot = {
 export const ableAgent: VendorCapabilities = {
   availability: 'available',
   probedAt: '2026-01-01T00:00:00.000Z',
-  textInput: true,
-  imageInput: true,
-  regularFileInput: true,
-  rename: true,
-  archive: true,
-  unarchive: true,
-  permanentDelete: true,
-  temporarySession: true,
+  ...everyAbility(true),
 };

@@ -1,6 +1,6 @@
 import { pathRules } from '#app-shared/base/paths.ts';
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
-import type { VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
+import { everyAbility, type VendorCapabilities } from '#shared-types/local-cli-chat/snapshots.ts';
 
 export type ManagedCliLaunchTarget =
   | { ok: true; executablePath: string; registrationId: string }
@@ -12,25 +12,12 @@ export interface ManagedCliReader {
   getLaunchTarget(vendorType: VendorType): ManagedCliLaunchTarget;
 }
 
-export const fullCliCapabilities = {
-  textInput: true,
-  imageInput: true,
-  regularFileInput: true,
-  rename: true,
-  archive: true,
-  unarchive: true,
-  permanentDelete: true,
-  temporarySession: true,
-};
-type CapabilityFlags = typeof fullCliCapabilities;
-
-const unavailableCliCapabilities = Object.fromEntries(
-  Object.keys(fullCliCapabilities).map((flag) => [flag, false]),
-) as CapabilityFlags;
+export const fullCliCapabilities = everyAbility(true);
+const unavailableCliCapabilities = everyAbility(false);
 
 export interface ManagedCliRegistryOptions {
   /** What an agent that runs can do here. */
-  capabilitiesForVendor?: (vendorType: VendorType) => Partial<CapabilityFlags>;
+  capabilitiesForVendor?: (vendorType: VendorType) => Partial<typeof fullCliCapabilities>;
   platform?: NodeJS.Platform;
   now?: () => number;
 }
