@@ -46,10 +46,9 @@ export async function writeFileAtomically(
 }
 
 const LEFTOVER = /\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
-const LEFTOVER_AGE_MS = 60_000;
 const clearedFolders = new Set<string>();
 
-/** A program that is killed while it writes leaves its new file beside the old one. */
+/** A program that is killed while it writes leaves its new file beside the old one; the next start takes it away. */
 async function removeLeftovers(folder: string): Promise<void> {
   if (clearedFolders.has(folder)) return;
   clearedFolders.add(folder);
@@ -57,7 +56,7 @@ async function removeLeftovers(folder: string): Promise<void> {
     if (!LEFTOVER.test(name)) continue;
     const path = join(folder, name);
     const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Infinity }));
-    if (Date.now() - mtimeMs > LEFTOVER_AGE_MS) await rm(path, { force: true }).catch(() => {});
+    if (mtimeMs < performance.timeOrigin) await rm(path, { force: true }).catch(() => {});
   }
 }
 

@@ -1,9 +1,10 @@
+import { randomUUID } from 'node:crypto';
 import { spawn } from 'node:child_process';
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { PassThrough } from 'node:stream';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
 import { delay, TimeoutError } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { AccountStore } from './account-store.ts';
@@ -118,6 +119,18 @@ test('a write that fails leaves the old content and nothing else', async () => {
   });
   await expect(refused).rejects.toThrow('no longer wanted');
   expect([await readFile(path, 'utf8'), await readdir(join(folder, 'deep'))]).toEqual(['old', ['file']]);
+});
+
+test('the first write removes what a killed program has left, but nothing that another one still writes', async () => {
+  const [left, fresh] = [randomUUID(), randomUUID()].map((id) => join(folder, 'left', `file.${id}.tmp`)) as [
+    string,
+    string,
+  ];
+  await mkdir(join(folder, 'left'));
+  for (const path of [left, fresh]) await writeFile(path, '');
+  await utimes(left, 0, 0);
+  await writeFileAtomically(join(folder, 'left/file'), 'new');
+  await vi.waitFor(async () => expect(await readdir(join(folder, 'left'))).toEqual(['file', basename(fresh)]));
 });
 
 describe('processes', () => {

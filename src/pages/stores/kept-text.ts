@@ -5,7 +5,8 @@ import { parseJson } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kept-files.ts';
 
-const WRITE_MS = 300;
+/** Between two writings. The first words after a rest, or what is pasted, are kept at once. */
+const WRITE_PAUSE_MS = 300;
 
 /**
  * Text that somebody typed and has neither sent nor saved. It has an address ("chat:new", "file:/home/ann/notes.md"), not
@@ -22,13 +23,14 @@ export const useKeptTextStore = defineStore('keptText', () => {
   let owner: string | null = null;
   let isRead = false;
   let writing: ReturnType<typeof setTimeout> | undefined;
+  let writtenAt = 0;
 
   /** An empty text needs no keeping. */
   function keep(address: string, text: string): void {
     if ((texts.get(address) ?? '') === text) return;
     if (text === '') texts.delete(address);
     else texts.set(address, text);
-    writing ??= setTimeout(write, WRITE_MS);
+    writing ??= setTimeout(write, Math.max(0, writtenAt + WRITE_PAUSE_MS - performance.now()));
   }
 
   function keepFiles(address: string, kept: readonly KeptFile[]): void {
@@ -42,6 +44,7 @@ export const useKeptTextStore = defineStore('keptText', () => {
   function write(): void {
     clearTimeout(writing);
     writing = undefined;
+    writtenAt = performance.now();
     if (owner !== null && isRead) send(owner, texts.size > 0 ? JSON.stringify(Object.fromEntries(texts)) : '');
   }
 
