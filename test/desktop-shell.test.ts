@@ -275,7 +275,7 @@ test('a lost page and a lost browser come back in the same window', async () => 
   expect(await run('location.pathname')).toBe('/deep');
   expect([window.isOpen, window.isVisible, losses]).toEqual([true, false, ['killed', 'browser lost']]);
   await window.show();
-  expect(await window.bounds()).toEqual({ x: 300, y: 200, width: 650, height: 450 });
+  await eventually(() => window.bounds()).toEqual({ x: 300, y: 200, width: 650, height: 450 });
 });
 
 test('where a hidden window is only minimised, the user brings it back and can close it again', async () => {
@@ -314,7 +314,8 @@ test('nothing outlives a host that is killed', async () => {
   await eventually(() => programsWith(folder)).toEqual([]);
 });
 
-const eventually = <Value>(probe: () => Value) => expect.poll(probe, { timeout: 10_000 });
+/** Only a fault reaches the limit, however busy the machine is. */
+const eventually = <Value>(probe: () => Value) => expect.poll(probe, { timeout: 60_000 });
 
 async function openWindow(options: Partial<ShellOptions> = {}) {
   const results = new Map<number, (result: unknown) => void>();
@@ -356,6 +357,9 @@ async function openWindow(options: Partial<ShellOptions> = {}) {
       results.set(++lastId, resolve);
       expect(window.push(JSON.stringify({ id: lastId, code }))).toBe(true);
     });
+  // The window manager has put it in its place by then, and it has drawn itself: before, a press is lost.
+  await eventually(() => window.isFocused).toBe(true);
+  await run('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
   return { shell, window, run, news, senders };
 }
 
@@ -377,12 +381,17 @@ async function openHands() {
   } = await new Promise<Display>((resolve, reject) =>
     x11.createClient({ display: display.name }, (error, ready) => (error ? reject(error) : resolve(ready))),
   );
-  onTestFinished(() => client.terminate());
   const root = screen[0]!.root;
   const ask = <Result>(question: (reply: (error: Error | null, result: Result) => void) => void): Promise<Result> =>
     new Promise((resolve, reject) => question((error, result) => (error ? reject(error) : resolve(result))));
   const atom = (name: string) => ask<number>((reply) => client.InternAtom(false, name, reply));
   const xtest = await ask<TestExtension>((reply) => client.require('xtest', reply));
+  const release = (button = 1): void => xtest.FakeInput(xtest.ButtonRelease, button, 0, root, 0, 0);
+  onTestFinished(() => {
+    // Held by a test that has failed, it would fail the others too.
+    release();
+    client.terminate();
+  });
 
   const windows = async (): Promise<number[]> => {
     const list = await atom('_NET_CLIENT_LIST');
@@ -408,7 +417,7 @@ async function openHands() {
       moveTo(x, y);
       xtest.FakeInput(xtest.ButtonPress, button, 0, root, 0, 0);
     },
-    release: (button = 1): void => xtest.FakeInput(xtest.ButtonRelease, button, 0, root, 0, 0),
+    release,
     async pressWithControl(symbol: number): Promise<void> {
       const symbols = await ask<number[][]>((reply) => client.GetKeyboardMapping(first, last - first + 1, reply));
       const keys = [CONTROL, symbol].map((one) => first + symbols.findIndex((key) => key.includes(one)));

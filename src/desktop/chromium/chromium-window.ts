@@ -34,7 +34,7 @@ export class ChromiumWindow implements ShellWindow {
   readonly #events = new Emitter<News>();
   readonly #stateReader = new CoalescingRunner(() => this.#readState());
   /** Settles when the window shows its page; a new one after the browser was lost. */
-  #shown = Promise.withResolvers<BrowserWindow>();
+  #shown = expectedFrame();
   #targetId: string | undefined;
   #page: Page | undefined;
   #url: string;
@@ -218,7 +218,6 @@ export class ChromiumWindow implements ShellWindow {
     this.#isOpen = false;
     this.#page = undefined;
     this.#expectFrame();
-    this.#shown.promise.catch(() => {});
     this.#shown.reject(new Error('the window is closed'));
     this.#emit('closed', undefined);
   }
@@ -234,7 +233,7 @@ export class ChromiumWindow implements ShellWindow {
   /** Whoever waits for the old one goes on waiting for the new one. */
   #expectFrame(): void {
     const { resolve } = this.#shown;
-    this.#shown = Promise.withResolvers();
+    this.#shown = expectedFrame();
     resolve(this.#shown.promise);
   }
 
@@ -389,6 +388,13 @@ export class ChromiumWindow implements ShellWindow {
   #emit<Name extends keyof WindowEvents>(name: Name, news: WindowEvents[Name]): void {
     this.#events.emit({ name, news } as News);
   }
+}
+
+/** It fails when the window is closed, whether somebody waits or not. */
+function expectedFrame(): PromiseWithResolvers<BrowserWindow> {
+  const expected = Promise.withResolvers<BrowserWindow>();
+  expected.promise.catch(() => {});
+  return expected;
 }
 
 async function pathOf(session: BrowserWindow['page'], contextId: number, fileId: number): Promise<string> {
