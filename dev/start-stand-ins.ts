@@ -56,7 +56,7 @@ interface Ports {
 
 const portOf = (url: string): number => Number(new URL(url).port);
 
-/** The port of the last start, or any when somebody else has taken it. */
+/** The port of the last start, or any when somebody else has taken it or Windows has set it aside since. */
 async function onFreePort<Server>(
   port: number | undefined,
   start: (port?: number) => Promise<Server>,
@@ -64,7 +64,7 @@ async function onFreePort<Server>(
   try {
     return await start(port);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    if (!['EADDRINUSE', 'EACCES'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
     return start();
   }
 }

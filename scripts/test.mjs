@@ -19,7 +19,8 @@ const results = await Promise.all([
   check('build', buildProgram),
   tests('unit'),
 ]);
-results.push(await tests('e2e'));
+if (process.platform === 'linux') results.push(await tests('e2e'));
+else console.log('left out: the tests in the real window, which need Linux');
 
 const passed = results.reduce((sum, result) => sum + result.passed, 0);
 const failed = results.reduce((sum, result) => sum + result.failed, 0);

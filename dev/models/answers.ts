@@ -49,7 +49,7 @@ changes files and asks for your permission. Type one of these:
 | Message | What happens |
 | --- | --- |
 | \`Show me around\` | a first look at everything |
-| \`run ls -la\` | a shell command |
+| \`run ls\` | a shell command |
 | \`write: notes.md Hello\` | a new file |
 | \`ask\` | a question to you |
 | \`plan\` | a plan with two steps |

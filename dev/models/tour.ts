@@ -9,7 +9,7 @@ const STEPS_LEFT = '- [ ] Open this file in the workbench\\n- [ ] Ask for a chan
 
 const GO_ON = `You could go on with
 
-- \`run ls -la\` for a command,
+- \`run ls\` for a command,
 - \`plan\` for a list of steps,
 - a provider with your own key (settings, models) for an agent that thinks.`;
 
@@ -56,7 +56,10 @@ export function guide({ step, results }: Question, tools: AgentTools): Answer {
 const titleIn = (results: readonly string[]): string =>
   TITLES.find((title) => results[2]?.includes(title)) ?? 'A look around';
 
-const filesIn = (listing: string): string[] => listing.split('\n').map((line) => line.trim());
+/** What PowerShell tells of a file before its name. */
+const DETAILS = /^[a-z-]{5,6}\s{2,}\S+\s+\S+(?:\s+[AP]M)?\s+(?:\d+\s+)?/i;
+
+const filesIn = (listing: string): string[] => listing.split('\n').map((line) => line.trim().replace(DETAILS, ''));
 
 function noteName([listing = '']: readonly string[]): string {
   const taken = new Set(filesIn(listing));

@@ -1,4 +1,4 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, mkdtemp, readFile, readdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -10,7 +10,7 @@ const runs = async (): Promise<boolean> => true;
 const fails = async (): Promise<boolean> => false;
 
 beforeEach(async () => {
-  directory = await mkdtemp(join(tmpdir(), 'managed-cli-'));
+  directory = await realpath(await mkdtemp(join(tmpdir(), 'managed-cli-')));
   storage = storageOn({});
   await storage.initializeTool('codex');
 });
