@@ -94,34 +94,51 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     }
   }
 
+  /** All that Claude Code does before its first message is asked for at once: it takes a while to start. */
   async start(sessionOptions: Omit<ClaudeSessionOptions, 'onEvent' | 'onContextWindowConfirmed'>): Promise<void> {
-    const { activity, converter } = this.#parts;
+    const { request, output, activity, converter, options } = this.#parts;
     activity.interruptUnresolvedActivities();
     this.#tellActivity();
-    this.#claude = await ClaudeSession.create({
+    this.#claude = await ClaudeSession.start({
       ...sessionOptions,
       onEvent: (event, line) => this.#hear(event, line),
       onContextWindowConfirmed: (tokens) => converter.confirmContextWindowTokens(tokens),
+      // They start while Claude Code does.
+      mcpServers: toClaudeMcpServerMap(options.claudeBuiltInMcpServers ?? []),
     });
-  }
-
-  /** What Claude Code does before its first message. */
-  async prepare(): Promise<void> {
-    const { request, output, activity } = this.#parts;
-    const { diagnosticId, operation, persistenceMode } = request;
-    if (operation === 'resume' && activity.activateRestoredSchedules()) {
+    this.#startMcpServers();
+    const isTitled = this.#isTitled();
+    try {
+      await this.#claude.ready;
+    } catch (error) {
+      this.mcpStartup.cancel();
+      throw error;
+    }
+    if (request.operation === 'resume' && activity.activateRestoredSchedules()) {
       output.pass([{ type: 'session_activity.changed', summary: activity.getSummary() }]);
     }
-    const servers = this.#withBuiltIns(request.mcpServers ?? []);
+    this.nativeTitleGenerationEnabled = await isTitled;
+  }
+
+  #startMcpServers(): void {
+    const { request, output } = this.#parts;
+    const { diagnosticId, operation, mcpServers = [] } = request;
+    const servers = this.#withBuiltIns(mcpServers);
     this.#mcpServerNames = servers.map(({ key }) => key);
     this.mcpStartup = startClaudeMcpStartup(this.#claude, servers, (record) =>
       output.emit({ diagnosticId, operation, ...record }),
     );
-    if (persistenceMode === 'ephemeral') return;
-    this.nativeTitleGenerationEnabled = await this.#claude.isSessionTitleGenerationEnabled().catch(() => {
+  }
+
+  async #isTitled(): Promise<boolean> {
+    const { request, output } = this.#parts;
+    if (request.persistenceMode === 'ephemeral') return false;
+    try {
+      return await this.#claude.isSessionTitleGenerationEnabled();
+    } catch {
       output.emit({ level: 'info', event: 'native_title.skipped', reason: 'settings_unavailable' });
       return false;
-    });
+    }
   }
 
   // ---- Messages and turns ----

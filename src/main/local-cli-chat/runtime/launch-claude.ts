@@ -47,7 +47,6 @@ export async function launchClaude(
     const extra = { retryable: true, stage: 'process_start', vendorType: 'claude_code' } as const;
     throw launchFailure('process', 'process_spawn_failed', extra, error);
   }
-  await runtime.prepare();
   try {
     bridge?.assertCurrent();
   } catch {

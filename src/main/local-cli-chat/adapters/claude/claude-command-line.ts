@@ -2,6 +2,7 @@ import { dirname } from 'node:path';
 import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import { withDirectLoopback, withSearchPath } from '../../../kit/environment.ts';
 import { privateRuntimeExecutable } from '../../../varlune-paths.ts';
+import type { ClaudeMcpServer } from './control-answers.ts';
 import { claudePermissionMode } from '../permission-modes.ts';
 import {
   type ClaudeExecutionSelection,
@@ -21,6 +22,8 @@ export interface ClaudeArguments {
   availableModels?: readonly string[];
   appendSystemPrompt?: string;
   appendSubagentSystemPrompt?: string;
+  /** Start while Claude Code does. Everybody on this computer can read them. */
+  mcpServers?: Record<string, ClaudeMcpServer>;
   /** Nothing runs that the working directory brings along. */
   ignoresFolderSettings?: boolean;
   /** For a session that only tells its commands and skills: no hooks, no MCP servers. */
@@ -40,7 +43,7 @@ const NO_PROGRAMS = { disableAllHooks: true, otelHeadersHelper: '', awsAuthRefre
 
 export function buildClaudeCliArguments(options: ClaudeArguments): string[] {
   const { appendSystemPrompt, appendSubagentSystemPrompt, availableModels, metadataDiscovery } = options;
-  const { ignoresFolderSettings } = options;
+  const { ignoresFolderSettings, mcpServers = metadataDiscovery ? {} : undefined } = options;
   assertFilled(appendSystemPrompt, 'Claude appended system prompt must be non-empty');
   assertFilled(appendSubagentSystemPrompt, 'Claude appended subagent system prompt must be non-empty');
   assertModels(availableModels);
@@ -56,7 +59,8 @@ export function buildClaudeCliArguments(options: ClaudeArguments): string[] {
     ...option('--append-system-prompt', appendSystemPrompt),
     ...option('--append-subagent-system-prompt', appendSubagentSystemPrompt),
     ...option('--settings', JSON.stringify(settings)),
-    ...(metadataDiscovery ? ['--mcp-config', '{"mcpServers":{}}', '--strict-mcp-config'] : []),
+    ...option('--mcp-config', mcpServers && JSON.stringify({ mcpServers })),
+    ...(metadataDiscovery ? ['--strict-mcp-config'] : []),
     ...(options.ephemeral ? ['--no-session-persistence'] : []),
     ...option(options.resume ? '--resume' : '--session-id', options.nativeSessionId),
     ...option('--permission-mode', claudePermissionMode(options.permissionMode)),

@@ -49,6 +49,11 @@ test.each<[Partial<ClaudeArguments>, string]>([
     'user --strict-mcp-config --settings {"apiKeyHelper":""} --session-id id --permission-mode default',
   ],
   [
+    { mcpServers: { own: { type: 'stdio', command: 'node', args: ['own.mjs'] } } },
+    'user,project,local --settings {"apiKeyHelper":""} --mcp-config {"mcpServers":{"own":{"type":"stdio",' +
+      '"command":"node","args":["own.mjs"]}}} --session-id id --permission-mode default',
+  ],
+  [
     { ephemeral: true, metadataDiscovery: true, appendSystemPrompt: 'Hi' },
     'user,project,local --append-system-prompt Hi --settings {"apiKeyHelper":"","disableAllHooks":true,' +
       '"otelHeadersHelper":"","awsAuthRefresh":""} --mcp-config {"mcpServers":{}} --strict-mcp-config --no-session-persistence --session-id id --permission-mode default',

@@ -65,6 +65,8 @@ const confirmation = (of: string) => ({
 
 /** One Claude Code process that speaks JSON lines. A closed session never opens again. */
 export class ClaudeSession {
+  /** Fails, and ends Claude Code, when it does not take its settings. */
+  readonly ready: Promise<void>;
   readonly #options: ClaudeSessionOptions;
   readonly #clock: Clock;
   readonly #process: StartedProgram;
@@ -82,12 +84,17 @@ export class ClaudeSession {
 
   /** Starts Claude Code and answers when it is ready. Takes over the credential snapshot. */
   static async create(options: ClaudeSessionOptions): Promise<ClaudeSession> {
+    const session = await ClaudeSession.start(options);
+    await session.ready;
+    return session;
+  }
+
+  /** Claude Code takes a while to start. What it is asked meanwhile it answers in that order, as soon as it can. */
+  static async start(options: ClaudeSessionOptions): Promise<ClaudeSession> {
     try {
       const args = buildClaudeCliArguments(options);
       const invocation = await resolveManagedCliInvocation('claude_code', options.cliPath, args);
-      const session = new ClaudeSession(options, invocation);
-      await session.#initialize();
-      return session;
+      return new ClaudeSession(options, invocation);
     } catch (error) {
       options.credentialSnapshot?.dispose();
       throw error;
@@ -111,6 +118,8 @@ export class ClaudeSession {
       onProtocolTrace: options.onProtocolTrace,
     });
     void this.#process.ended.then((end) => this.#finish(end));
+    this.ready = this.#initialize();
+    this.ready.catch(() => {});
   }
 
   async #initialize(): Promise<void> {
@@ -197,8 +206,10 @@ export class ClaudeSession {
     settings: ClaudeFlagSettings,
     failures: { timeout: string; mismatch: string },
   ): Promise<void> {
-    await this.#request({ subtype: 'apply_flag_settings', payload: { settings }, ...failures });
-    const answer = await this.#requestSettings((found) => routeSettingsConfirmed(found, settings), failures.mismatch);
+    const [, answer] = await Promise.all([
+      this.#request({ subtype: 'apply_flag_settings', payload: { settings }, ...failures }),
+      this.#requestSettings((found) => routeSettingsConfirmed(found, settings), failures.mismatch),
+    ]);
     this.#routeSettings = settings;
     const tokens = effectiveMaxContextTokens(answer);
     if (tokens !== undefined) this.#options.onContextWindowConfirmed?.(tokens);
