@@ -40,6 +40,7 @@ export function createActiveConversation({ conversations, snapshot, histories, l
     activeRuntime,
     activeHistory,
     activeHistoryState,
+    newChatRequests: computed(() => shown.value.requests.value),
     activeDraft: computed(() => shown.value.draft.value),
     activeSessionTitle: computed(
       () => activeSession.value && (lists.titleOf(activeSession.value) ?? stored.value?.title),

@@ -50,6 +50,8 @@ export class Conversation {
   /** Chosen by the user; without one the host makes a folder for the chat. */
   readonly workingDirectory = shallowRef<string>();
   readonly draft = shallowRef<DraftSession>();
+  /** How often the user has asked for this new chat. */
+  readonly requests = shallowRef(0);
   /** Commands are listed, and a folder is made, under this name before there is a draft. */
   readonly contextId = crypto.randomUUID();
   /** What the composer held at each Enter, while it is not decided whether that may leave. */
@@ -475,6 +477,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   function beginNewChat(persistenceMode: PersistenceMode, workingDirectory: string | undefined): Promise<VoidResult> {
     const conversation = newChats[persistenceMode].value;
     conversation.workingDirectory.value = workingDirectory;
+    conversation.requests.value++;
     messagesOf(conversation).forEach(drop);
     return show(conversation);
   }

@@ -142,6 +142,8 @@ interface ActiveConversation {
   readonly activeSessionKey: SessionKey | undefined;
   readonly activeSessionSummary: SessionListEntry | undefined;
   readonly activeSessionTitle: string | undefined;
+  /** How often the user has asked for the new chat on screen: he is about to write. */
+  readonly newChatRequests: number;
   /** That of a new chat whose first message is on its way or has failed. */
   readonly activeDraft: DraftSession | undefined;
   readonly activeRuntime: RuntimeSnapshot | undefined;
@@ -189,7 +191,7 @@ interface Composer {
   readonly sending: boolean;
 
   updateText(text: string): void;
-  /** The first message of the new chat on screen is being written: it will find its agent running. */
+  /** The first message of the new chat on screen is expected: it will find its agent running. */
   prepareNewChat(selection: SelectionChoice): void;
   addFiles(files: readonly File[]): void;
   removeFile(localId: string): void;

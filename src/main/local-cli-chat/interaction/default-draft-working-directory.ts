@@ -1,7 +1,8 @@
-import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { mkdir, rmdir } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import type { PathStyle } from '#app-shared/base/paths.ts';
+import { SerialQueue } from '#app-shared/base/queues.ts';
 import { errorCode } from '../../kit/errors.ts';
 import { isWithin, normalizeWorkingDirectory } from '../history/working-directories.ts';
 
@@ -16,12 +17,18 @@ export interface DefaultDraftWorkingDirectoryOptions {
   onFallback?: (error: unknown) => void;
 }
 
+interface ChatFolder {
+  path: Promise<string>;
+  isKept: boolean;
+}
+
 /** The folders of chats for which the user has chosen none: one for each, sorted by day. */
 export class DefaultDraftWorkingDirectory {
   readonly #options: DefaultDraftWorkingDirectoryOptions;
   readonly #root: string;
+  readonly #changes = new SerialQueue();
   /** By the composer for which a folder was made: the draft gets the one that its commands were listed for. */
-  readonly #ofContext = new BoundedMap<string, Promise<string>>({ entries: 1000 });
+  readonly #ofContext = new BoundedMap<string, ChatFolder>({ entries: 1000 });
 
   constructor(options: DefaultDraftWorkingDirectoryOptions) {
     this.#options = options;
@@ -30,21 +37,53 @@ export class DefaultDraftWorkingDirectory {
 
   /** Makes the folder when there is none yet. Where that fails, the home directory serves. */
   resolve(composerContextId = ''): Promise<string> {
+    const folder = this.#folderOf(composerContextId.trim());
+    folder.isKept = true;
+    return folder.path;
+  }
+
+  /** The same folder, for as long as nobody knows whether the chat will ever begin. */
+  lend(composerContextId: string): Promise<string> {
+    return this.#folderOf(composerContextId.trim()).path;
+  }
+
+  /** The chat was left before it began: its folder goes, unless something lies in it, as soon as nobody works there. */
+  async takeBack(composerContextId: string, isFree: Promise<unknown>): Promise<void> {
     const context = composerContextId.trim();
-    const known = this.#ofContext.get(context);
-    if (known) return known;
-    const resolved = this.#create().catch((error: unknown) => {
-      this.#options.onFallback?.(error);
-      return this.#options.homeDirectory;
-    });
-    if (context !== '') this.#ofContext.set(context, resolved);
-    return resolved;
+    const folder = this.#ofContext.get(context);
+    if (!folder || folder.isKept) return;
+    this.#ofContext.delete(context);
+    const path = await folder.path;
+    await isFree;
+    // The home directory serves where there is no folder.
+    if (folder.isKept) return;
+    await this.#changes
+      .run(async () => {
+        await rmdir(path);
+        await rmdir(dirname(path));
+      })
+      .catch(() => {});
   }
 
   /** Whether a normalised folder is one of these, or lies in one. */
   isImplicitWorkingDirectory(directory: string, style: PathStyle): boolean {
     const root = normalizeWorkingDirectory(this.#root, style);
     return isWithin(root, directory) && chatFolder.test(directory.slice(root.length).replace(/^[\\/]+/, ''));
+  }
+
+  #folderOf(context: string): ChatFolder {
+    const known = this.#ofContext.get(context);
+    if (known) return known;
+    const path = this.#changes
+      .run(() => this.#create())
+      .catch((error: unknown) => {
+        folder.isKept = true;
+        this.#options.onFallback?.(error);
+        return this.#options.homeDirectory;
+      });
+    const folder: ChatFolder = { path, isKept: false };
+    if (context !== '') this.#ofContext.set(context, folder);
+    return folder;
   }
 
   async #create(): Promise<string> {

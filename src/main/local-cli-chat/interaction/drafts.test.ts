@@ -1,4 +1,5 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -64,6 +65,28 @@ test('each new chat gets a folder of its own, the same for everything about that
   expect(await unusable.resolve('chat')).toBe(homeDirectory);
   expect(await unusable.resolve('chat')).toBe(homeDirectory);
   expect(failures).toHaveLength(1);
+});
+
+test('the folder of a chat that is left before it begins goes with its agent, unless something lies in it', async () => {
+  const documentsDirectory = join(folder, 'left');
+  const directories = new DefaultDraftWorkingDirectory({ documentsDirectory, homeDirectory: folder });
+  const leave = (chat: string) => directories.takeBack(chat, Promise.resolve());
+  const [sent, used, left] = await Promise.all(['sent', 'used', 'left'].map((chat) => directories.lend(chat)));
+  expect(await directories.resolve('sent')).toBe(sent);
+  await writeFile(join(used!, 'notes'), '');
+
+  const agent = Promise.withResolvers<void>();
+  const isLeft = directories.takeBack('left', agent.promise);
+  const returned = await directories.lend('left');
+  expect(existsSync(left!)).toBe(true);
+  agent.resolve();
+  await Promise.all([isLeft, leave('sent'), leave('used'), leave('unknown')]);
+  expect([sent, used, left, returned].map((path) => existsSync(path!))).toEqual([true, true, false, true]);
+
+  const alone = new DefaultDraftWorkingDirectory({ documentsDirectory: join(folder, 'alone'), homeDirectory: folder });
+  await alone.lend('chat');
+  await alone.takeBack('chat', Promise.resolve());
+  expect(await readdir(join(folder, 'alone/Varlune'))).toEqual([]);
 });
 
 test.each<[string, string, PathStyle, boolean]>([

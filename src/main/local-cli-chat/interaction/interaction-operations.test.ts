@@ -58,7 +58,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     listCommands: vi.fn<() => Promise<ComposerCommand[]>>(async () => []),
     registerFiles: vi.fn<InteractionOperationsOptions['inputFiles']['registerInputFiles']>(async () => succeeded([])),
     prepare: vi.fn<() => Promise<ResultEnvelope<undefined>>>(async () => succeeded(undefined)),
-    newChats: [] as (NewChat | 'left')[],
+    newChats: [] as (NewChat | string)[],
   };
   let drafts!: DraftPort;
   const execution: Partial<LocalSessionExecution> = {
@@ -77,7 +77,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     submitMessage: async () => world.submitted,
     prepareSessionRuntime: world.prepare,
     prepareNewChat: (chat) => void world.newChats.push(chat),
-    leaveNewChat: () => void world.newChats.push('left'),
+    leaveNewChat: async () => void world.newChats.push('left'),
     commitSessionDeletion: () => {},
     stopAll: () => world.stopped,
   };
@@ -101,7 +101,11 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
         void (world.remembered = { vendorType, ...selection }),
     },
     existingSessions: { resolve: async () => world.context },
-    defaultWorkingDirectory: { resolve: async (contextId) => `/chats/${contextId}` },
+    defaultWorkingDirectory: {
+      resolve: async (contextId) => `/chats/${contextId}`,
+      lend: async (contextId) => `/chats/${contextId}`,
+      takeBack: async (contextId) => void world.newChats.push(`${contextId} given back`),
+    },
     getCapabilities: () => ({ claude_code: claude, codex: {} }) as CapabilitiesByVendor,
     remoteCaller: { current: () => world.remote },
     readLocale: () => world.locale,
@@ -241,7 +245,7 @@ test('a new chat that is written to gets its agent in the folder of its draft, u
   const written = write();
   await operations.setActiveSession({ operationId: 'o', session });
   await written;
-  expect(world.newChats.slice(2)).toEqual(['left']);
+  expect(world.newChats.slice(2)).toEqual(['left', 'chat given back']);
 });
 
 test('a session that is written to gets its agent, and the mode of the account unless it has one of its own', async () => {

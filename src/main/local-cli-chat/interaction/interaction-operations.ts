@@ -19,6 +19,7 @@ import type {
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { NewChat } from './live-sessions.ts';
 import { DraftOperations, type DraftOperationsOptions } from './draft-operations.ts';
+import type { DefaultDraftWorkingDirectory } from './default-draft-working-directory.ts';
 import type { ExistingSessionContextResolver } from './existing-session-context.ts';
 import { InteractionRegistry } from './interaction-registry.ts';
 import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
@@ -59,11 +60,12 @@ export interface ComposerCommandRequest {
 /** A session that keeps a mode of its own until the account's mode changes. */
 export interface LocalSessionExecution extends SessionExecution {
   prepareNewChat(chat: NewChat, operationId: string): void;
-  leaveNewChat(): void;
+  leaveNewChat(): Promise<void>;
   getRuntime(session: SessionRef): (RuntimeRecord & { accountModeAtStart?: PermissionMode }) | undefined;
 }
 
 export interface InteractionOperationsOptions extends Omit<DraftOperationsOptions, 'callerOf' | 'bumpRevision'> {
+  defaultWorkingDirectory: Pick<DefaultDraftWorkingDirectory, 'resolve' | 'lend' | 'takeBack'>;
   revisionClock: RevisionClock;
   /** The controller gets its drafts and prompts from here. */
   createExecution(ports: { drafts: DraftPort; interactions: InteractionPort }): LocalSessionExecution;
@@ -96,6 +98,8 @@ export class InteractionOperations {
   /** Renewed by every request, as only the newest one counts. */
   readonly #activeSessionChoice = new Scope();
   readonly #newSessionChoice = new Scope();
+  /** The new chat that an agent was started for. */
+  #preparedContextId: string | undefined;
 
   constructor(options: InteractionOperationsOptions) {
     this.#options = options;
@@ -143,7 +147,7 @@ export class InteractionOperations {
   ): Promise<VoidResult> {
     const latest = this.#activeSessionChoice.renew();
     const { execution } = this;
-    execution.leaveNewChat();
+    void this.#leaveNewChat();
     const context = session && (await this.#options.existingSessions.resolve(session));
     const record = session && execution.getRuntime(session);
     if (session && !context && !record) return errorResult('native_session_missing');
@@ -170,10 +174,19 @@ export class InteractionOperations {
     lease?: AuthorizationLease,
   ): Promise<VoidResult> {
     const choice = this.#activeSessionChoice.ticket();
-    const chat = await this.#located(context);
+    const { defaultWorkingDirectory } = this.#options;
+    this.#preparedContextId = context.contextId;
+    const chat = await this.#located(context, (contextId) => defaultWorkingDirectory.lend(contextId));
     const isWanted = choice.isCurrent && lease?.assertCurrent() !== false;
     if (isWanted) this.execution.prepareNewChat(chat, operationId);
     return succeeded(undefined);
+  }
+
+  async #leaveNewChat(): Promise<void> {
+    const contextId = this.#preparedContextId;
+    this.#preparedContextId = undefined;
+    const isLeft = this.execution.leaveNewChat();
+    if (contextId !== undefined) await this.#options.defaultWorkingDirectory.takeBack(contextId, isLeft);
   }
 
   async registerInputFiles(
@@ -282,6 +295,7 @@ export class InteractionOperations {
 
   /** Ends what there is now. What the next sign-in begins meanwhile is not touched. */
   async stopAll(): Promise<void> {
+    const left = this.#leaveNewChat();
     const stopped = this.execution.stopAll();
     this.drafts.discardAll();
     this.interactions.clearAll();
@@ -289,6 +303,7 @@ export class InteractionOperations {
     this.#activeSession = undefined;
     this.#bumpRevision();
     await stopped;
+    await left;
   }
 
   #registerRuntime(binding: InteractionBinding): () => void {
@@ -306,10 +321,11 @@ export class InteractionOperations {
   /** A chat without a folder of its own lists its commands for the one that its draft will get. */
   async #located<Context extends ComposerContextRequest>(
     context: Context,
+    folderOf = (contextId: string) => this.#options.defaultWorkingDirectory.resolve(contextId),
   ): Promise<Context & { workingDirectory: string; projectRoot?: string }> {
     const { workingDirectory: chosen, contextId } = context;
     if (chosen?.trim()) return { ...context, workingDirectory: chosen, projectRoot: chosen };
-    return { ...context, workingDirectory: await this.#options.defaultWorkingDirectory.resolve(contextId) };
+    return { ...context, workingDirectory: await folderOf(contextId) };
   }
 
   /** The workbench looks different now, and no event tells of it. */

@@ -163,8 +163,8 @@ export class LiveSessions implements SessionPlace {
     return this.#prepared.keep(startOf, caller);
   }
 
-  leaveNewChat(): void {
-    this.#prepared.drop();
+  leaveNewChat(): Promise<void> {
+    return this.#prepared.drop();
   }
 
   async startDraft(

@@ -40,7 +40,7 @@ it('gives the first message the agent that was started while it was written, and
   expect([controller.getRuntimes(), events]).toEqual([[], []]);
   expect(await send()).toMatchObject({ data: { status: 'accepted', session: agents[0]!.session } });
   expect(messages()).toEqual([1]);
-  controller.leaveNewChat();
+  void controller.leaveNewChat();
   await settled();
   expect(messages()).toEqual([1]);
 });
@@ -84,7 +84,7 @@ it('starts nothing ahead where the user has to be asked, nor for a chat that he 
   expect((await write({ stateOfFolder: async () => undefined })).messages()).toEqual([]);
   const folder = Promise.withResolvers<string>();
   const { controller, messages } = await write({ stateOfFolder: () => folder.promise });
-  controller.leaveNewChat();
+  void controller.leaveNewChat();
   folder.resolve('');
   await settled();
   expect(messages()).toEqual([]);

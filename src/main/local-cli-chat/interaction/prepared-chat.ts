@@ -5,7 +5,7 @@ import type { Caller } from '../contract/ports.ts';
 import type { SessionRuntimeRecord, SessionStart } from './runtime-record.ts';
 
 /** Whoever writes on tells so every minute. */
-const KEPT_MS = 5 * 60_000;
+const KEPT_MS = 2 * 60_000;
 
 export interface PreparedChatOptions {
   clock: Clock;
@@ -49,7 +49,7 @@ export class PreparedChat {
     caller.check();
     if (!latest.isCurrent) return;
     if (!this.#isUsable(basis)) {
-      this.#end();
+      void this.#end();
       if (basis === undefined) return;
       const record = begin(start);
       this.#preparation = { record, basis, facts, keptUntil: 0, cancelTimer: () => {} };
@@ -59,7 +59,7 @@ export class PreparedChat {
     const preparation = this.#preparation!;
     preparation.cancelTimer();
     preparation.keptUntil = clock.now() + KEPT_MS;
-    preparation.cancelTimer = clock.after(KEPT_MS, () => this.drop());
+    preparation.cancelTimer = clock.after(KEPT_MS, () => void this.drop());
   }
 
   /** Belongs to whoever gets it. Ends what does not fit. */
@@ -69,7 +69,7 @@ export class PreparedChat {
     const basis = await this.#basisOf(start);
     if (!latest.isCurrent) return undefined;
     if (!this.#isUsable(basis)) {
-      this.#end();
+      void this.#end();
       return undefined;
     }
     const { record, cancelTimer } = this.#preparation;
@@ -78,10 +78,10 @@ export class PreparedChat {
     return record;
   }
 
-  /** The user has left the chat, or writes no more. */
-  drop(): void {
+  /** The user has left the chat, or writes no more. Settles when the agent is gone. */
+  async drop(): Promise<void> {
     this.#latest.renew();
-    this.#end();
+    await this.#end();
   }
 
   #isUsable(basis: string | undefined): boolean {
@@ -90,11 +90,11 @@ export class PreparedChat {
     return own === basis && !record?.released && facts?.isCurrent === true && this.#options.clock.now() < keptUntil!;
   }
 
-  #end(): void {
+  async #end(): Promise<void> {
     const preparation = this.#preparation;
     this.#preparation = undefined;
     preparation?.cancelTimer();
-    void preparation?.record.release().catch(() => {});
+    await preparation?.record.release().catch(() => {});
   }
 
   async #basisOf(start: SessionStart): Promise<string | undefined> {

@@ -132,8 +132,9 @@ export class SessionExecutionController implements SessionExecution {
     this.#sessions.prepareNewChat(chat, this.callerOf(undefined, operationId)).catch(() => {});
   }
 
-  leaveNewChat(): void {
-    this.#sessions.leaveNewChat();
+  /** Settles when nothing of its agent is left. */
+  leaveNewChat(): Promise<void> {
+    return this.#sessions.leaveNewChat();
   }
 
   getOrResumeRuntime(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {
@@ -292,7 +293,7 @@ export class SessionExecutionController implements SessionExecution {
   async stopAll(): Promise<void> {
     this.#signIn.renew();
     this.selections.forgetAll();
-    this.leaveNewChat();
+    void this.leaveNewChat();
     await this.#options.lifecycle.stopAll();
   }
 }

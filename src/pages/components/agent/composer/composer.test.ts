@@ -180,6 +180,20 @@ describe('the model of a new chat', () => {
   });
 });
 
+it('has an agent get ready for a new chat that is asked for or written to, not for one that is just there', async () => {
+  const host = new FakeHost();
+  let starts = 0;
+  host.answers.prepareNewChat = () => (starts++, succeeded(undefined));
+  const { chat, write } = await openComposer({ host });
+  expect(starts).toBe(0);
+  await write('Hi');
+  expect(starts).toBe(1);
+  await write('');
+  await chat.startNewChat();
+  await flushPromises();
+  expect(starts).toBe(2);
+});
+
 describe('an Enter that comes before the model is settled', () => {
   it.each([
     ['sends when the host has taken the new one', succeeded(undefined), ['first', 'second']],
