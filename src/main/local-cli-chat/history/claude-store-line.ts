@@ -77,7 +77,8 @@ export class ClaudeStoreLine {
     const env = { ...environment, ...(cache && { NODE_COMPILE_CACHE: dirname(cache) }) };
     const worker = startThread(new URL('./claude-store-worker.ts', import.meta.url), {
       env,
-      resourceLimits: { maxYoungGenerationSizeMb: 64 },
+      // More would be taken from the system for every reading, which costs longer than the collections that it saves.
+      resourceLimits: { maxYoungGenerationSizeMb: 16 },
     });
     const end = (failure: unknown): void => {
       if (this.#worker === worker) void this.close(failure);

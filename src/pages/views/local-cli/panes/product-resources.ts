@@ -26,6 +26,7 @@ export function useProductResources() {
   );
   watch([() => chat.activeSessionKey, fileWork, isOpening], () => (isOpening.value ? loads.renew() : reload()), {
     immediate: true,
+    flush: 'post',
   });
 
   return { products, reload };
