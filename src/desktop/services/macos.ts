@@ -1,4 +1,4 @@
-import { homedir } from 'node:os';
+import { homedir, userInfo } from 'node:os';
 import { join } from 'node:path';
 import { type KeyKeeper, keyIn, KeptKeySecrets, newKey } from './kept-key-secrets.ts';
 import { FileLoginItem } from './login-item.ts';
@@ -42,7 +42,8 @@ export async function macosServices(options: DesktopServicesOptions): Promise<Sy
           notice.emit('shown');
         }),
     },
-    secrets: await KeptKeySecrets.open(keychain(appId, environment)),
+    // It is looked for in the user's home, of which HOME tells nothing when the program keeps its files elsewhere.
+    secrets: await KeptKeySecrets.open(keychain(appId, { ...environment, HOME: userInfo().homedir })),
     dialogs: dialogs(environment),
     opener: {
       openPath: (path) =>
@@ -85,7 +86,9 @@ function dialogs(environment: Environment): Dialogs {
     });
     const isCancelled = errorOutput.includes('(-128)');
     if (exitCode !== 0 && !isCancelled) throw new Error(errorOutput);
-    return output.split('\n').filter((line) => line !== '');
+    // A folder's path comes with a slash at its end, by which no agent knows it.
+    const paths = output.split('\n').filter((line) => line !== '');
+    return paths.map((path) => (path === '/' ? path : path.replace(/\/$/, '')));
   };
   return {
     open: ({ title, select, multiple = false }) => ask(SCRIPTS[select], title, String(multiple)),
