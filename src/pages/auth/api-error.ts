@@ -35,7 +35,9 @@ export async function apiErrorOf(response: Response, fallbackMessage: string): P
   const text = await response.text().catch(() => '');
   const json = parseJson(text);
   const { code, message } = envelopeOf(json);
-  return new ApiError(response.status, code ?? null, message || fallbackMessage, json ?? text, message ?? '');
+  // Some failures are named by their code alone.
+  const words = message && message !== code ? message : '';
+  return new ApiError(response.status, code ?? null, message || fallbackMessage, json ?? text, words);
 }
 
 /** What a failure tells the user, or nothing. */

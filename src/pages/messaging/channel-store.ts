@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive } from 'vue';
 import { SingleFlight } from '#app-shared/base/queues.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
 import { answerForAccount, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { createChannelMembers } from './channel-members.ts';
@@ -340,7 +341,10 @@ export const useChannelStore = defineStore('channel', () => {
     addMember: (...input: Parameters<typeof members.value.add>) => members.value.add(...input),
     removeMember: (...input: Parameters<typeof members.value.remove>) => members.value.remove(...input),
     handleMemberJoined: (news: HubNews['MemberJoined']) => members.value.noteJoined(news),
-    handleMemberLeft: (news: HubNews['MemberLeft']) => members.value.noteLeft(news),
+    handleMemberLeft(news: HubNews['MemberLeft']): void {
+      members.value.noteLeft(news);
+      if (news.memberType === 'human' && news.memberId === useAuthStore().userId) removeLocalChannel(news.channelId);
+    },
     handleAgentStatusChanged: (news: HubNews['AgentStatusChanged']) => members.value.noteAgentStatus(news),
 
     handleChannelPinned: ({ channelId, pinnedAt }: HubNews['ChannelPinned']) => setPinned(channelId, pinnedAt),

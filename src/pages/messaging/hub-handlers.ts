@@ -32,11 +32,17 @@ export function listenToConversations(): void {
   onHubEvent('ThreadCreated', ({ channelId, threadId }) => {
     if (channelId && threadId) ensureFolder({ kind: 'thread', channelId, threadRootMessageId: threadId });
   });
-  onHubEvent('ThreadAccessRevoked', ({ channelId }) => thread.handleThreadAccessRevoked(channelId));
+  onHubEvent('ThreadAccessRevoked', ({ channelId }) => {
+    thread.handleThreadAccessRevoked(channelId);
+    threads.removeByChannelId(channelId);
+  });
 
   onHubEvent('ChannelCreated', (channel) => {
     channels.upsertLocalChannel(channel);
-    if (channel.type !== 'dm') ensureFolder({ kind: 'channel', channelId: channel.id });
+    if (channel.type === 'dm') return;
+    ensureFolder({ kind: 'channel', channelId: channel.id });
+    // Whoever joins a group finds its threads.
+    threads.fetchThreadList().catch(() => {});
   });
   onHubEvent('ChannelUpdated', ({ channelId, channel }) => channels.updateLocalChannel(channelId, channel));
   onHubEvent('ChannelArchived', ({ channelId }) => channels.removeLocalChannel(channelId));

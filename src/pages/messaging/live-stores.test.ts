@@ -1,5 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { jsonReply } from '#dev/kit/reply.ts';
+import { addMember, removeMember } from '#dev/online-service/channel-routes.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { recallMessage, writeMessage } from '#dev/online-service/write-message.ts';
 import { openPage } from './testing/live-page.ts';
@@ -66,6 +67,16 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   service.hubs.push('messaging', ann, 'ActionCardUpdated', { id: 'card' });
   await vi.waitFor(() => expect(cards.cards.get('card')).toEqual({ id: 'card' }));
   expect([...tasks.tasks.values()]).toEqual([{ id: 'task', status: 'done' }]);
+
+  // Who is taken out of a group sees it no more, and finds everything when he is back.
+  const place = () => [channels.channels.some(({ id }) => id === channel.id), threads.items.length, thread.isOpen];
+  const member = channel.members.find(({ memberId }) => memberId === ann)!;
+  removeMember(service.hubs, channel, ann);
+  await vi.waitFor(() => expect(place()).toEqual([false, 0, false]));
+  addMember(service.hubs, channel, member);
+  await vi.waitFor(() => expect(place()).toEqual([true, 1, false]));
+  await channels.openChannel(channel.id);
+  await thread.openThread(question);
 
   // The group goes, and everything in it.
   const { requestDeleteGroup } = inPage(useGroupLifecycle);
