@@ -56,11 +56,12 @@ export const subscriptionRoutes: Routes<AccountCall> = {
   'GET /subscription/checkout-session/{id}/status': ({ account, parameters }) => ({
     status: account.checkouts.get(parameters.id ?? '') ?? 'failed',
   }),
-  'POST /subscription/cancel'({ account: { subscription } }) {
+  'POST /subscription/cancel'({ account: { id, subscription }, hubs }) {
     const { status } = subscription;
     if (status !== 'active' && status !== 'grace_period') throw new ServiceError(400, 'App:Subscription:CannotCancel');
     Object.assign(subscription, { status: 'cancelled', cancelledAt: new Date().toISOString(), nextBillingDate: null });
     if (status === 'grace_period') Object.assign(subscription, { status: 'active', planType: 'free', amount: 0 });
+    hubs.push('subscription', id, 'OnSubscriptionChanged', { changeType: 'cancelled' });
   },
   'PUT /subscription/overage-policy'({ account }, { overagePolicy }: { overagePolicy: string }) {
     account.subscription.overagePolicy = overagePolicy;

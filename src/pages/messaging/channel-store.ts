@@ -13,7 +13,7 @@ import type { GroupRecoveredNews, HubNews, MessageReadNews } from './hub-news.ts
 import { keepDrafts } from './kept-drafts.ts';
 import { messageService } from './message-service.ts';
 import { createReadMarks } from './read-marks.ts';
-import type { Channel, ChannelMessage, ThreadSummary } from './records.ts';
+import type { Channel, ChannelMessage, ThreadDetail, ThreadSummary } from './records.ts';
 import { isLater } from './service-time.ts';
 import { createSyncedList } from './synced-list.ts';
 import { readTraceIds, traceIdsForReceivedMessage } from './trace-ids.ts';
@@ -296,6 +296,9 @@ export const useChannelStore = defineStore('channel', () => {
     draftAt: (...place: Parameters<typeof conversations.value.draftAt>) => conversations.value.draftAt(...place),
 
     channels,
+    /** A renamed group is called by its new name everywhere. */
+    nameOf: ({ channelId, channelName }: Pick<ThreadDetail, 'channelId' | 'channelName'>): string =>
+      channelWith(channelId)?.name ?? channelName,
     /** Whether the service has answered the list yet. */
     listLoaded: computed(() => list.value.isLoaded.value),
     loading,
