@@ -11,7 +11,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11, { type Display, type TestExtension } from 'x11';
 import { createCertificateTrust } from '#desktop/certificate-trust.ts';
 import { browserFlags, findBrowser } from '#desktop/chromium/program.ts';
-import { startDesktopShell, type DesktopShell, type ShellOptions } from '#desktop/index.ts';
+import { startDesktopShell, type DesktopShell, type ShellOptions, type ShellWindow } from '#desktop/index.ts';
 import { startVirtualDisplay, type VirtualDisplay } from '#desktop/virtual-display.ts';
 import { createTestCertificates } from '#dev/online-service/certificates.ts';
 
@@ -50,6 +50,7 @@ afterAll(async () => {
 test('a closed window is only hidden and keeps its page; it can be moved, resized and copied from', async () => {
   const { shell, window, run, news } = await openWindow();
   const user = await openHands();
+  await user.reach(window, run);
   expect(await run('[early, typeof preload, history.length]')).toEqual(['asked before any script', 'undefined', 1]);
 
   const { x, y } = await window.bounds();
@@ -75,7 +76,9 @@ test('a closed window is only hidden and keeps its page; it can be moved, resize
     await eventually(() => [window.state, news.at(-1)]).toEqual([state, state]);
   }
 
+  await eventually(() => run('[innerWidth, innerHeight]')).toEqual([700, 500]);
   await eventually(() => window.bounds()).toEqual(moved);
+  await user.reach(window, run);
   user.press(moved.x + 698, moved.y + 498);
   user.moveTo(moved.x, moved.y + 530);
   await eventually(() => window.bounds()).toEqual({ ...moved, width: 400, height: 532 });
@@ -100,8 +103,7 @@ test('text has its own menu, the keys of the browser lead nowhere, and those of 
   const onQuitRequest = vi.fn();
   const { window, run } = await openWindow({ editMenu, onQuitRequest });
   const user = await openHands();
-  await window.show();
-  await eventually(() => window.isFocused).toBe(true);
+  await user.reach(window, run);
   const { x, y } = await window.bounds();
   const click = (left: number, top: number, button: number): void => {
     user.press(x + left, y + top, button);
@@ -357,9 +359,8 @@ async function openWindow(options: Partial<ShellOptions> = {}) {
       results.set(++lastId, resolve);
       expect(window.push(JSON.stringify({ id: lastId, code }))).toBe(true);
     });
-  // The window manager has put it in its place by then, and it has drawn itself: before, a press is lost.
+  // The window manager has put it in its place by then.
   await eventually(() => window.isFocused).toBe(true);
-  await run('new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)))');
   return { shell, window, run, news, senders };
 }
 
@@ -413,6 +414,14 @@ async function openHands() {
     /** As a click in the taskbar does. */
     activateWindow: () => askForWindow('_NET_ACTIVE_WINDOW'),
     moveTo,
+    /** Until it has drawn itself, a page is told of no pointer. */
+    async reach(window: ShellWindow, run: (code: string) => Promise<unknown>): Promise<void> {
+      await run('window.isReached = false; onpointermove = () => (window.isReached = true); 0');
+      for (let step = 0; !(await run('window.isReached')); step++) {
+        const { x, y } = await window.bounds();
+        moveTo(x + 100 + (step % 100), y + 100);
+      }
+    },
     press(x: number, y: number, button = 1): void {
       moveTo(x, y);
       xtest.FakeInput(xtest.ButtonPress, button, 0, root, 0, 0);
