@@ -45,7 +45,6 @@ beforeAll(async () => {
   const channels = new PageChannels();
   const shell = await startDesktopShell({
     appId: 'bridge-test',
-    title: 'Test',
     profileDirectory: folder,
     origin: ORIGIN,
     preload: await readFile('dist/preload/index.js', 'utf8'),

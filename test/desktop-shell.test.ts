@@ -300,7 +300,7 @@ test('nothing outlives a host that is killed', async () => {
   const script = `
     import { startDesktopShell } from '#desktop/index.ts';
     const shell = await startDesktopShell({
-      appId: 'x', title: 'x', profileDirectory: ${JSON.stringify(join(folder, 'killed'))}, origin: '${ORIGIN}',
+      appId: 'x', profileDirectory: ${JSON.stringify(join(folder, 'killed'))}, origin: '${ORIGIN}',
       preload: 'var preload = { start() {} };', onRequest: async () => '',
       serve: async () => ({ status: 200, headers: { 'content-type': 'text/html' }, body: 'x' }),
     });
@@ -324,7 +324,6 @@ async function openWindow(options: Partial<ShellOptions> = {}) {
   const senders: object[] = [];
   const shell = await startDesktopShell({
     appId: 'desktop-shell-test',
-    title: 'Test',
     profileDirectory: await mkdtemp(join(folder, 'profile-')),
     origin: ORIGIN,
     preload: PRELOAD,

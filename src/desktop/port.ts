@@ -14,9 +14,6 @@ export interface DesktopShell {
 export interface ShellOptions {
   /** The window class; the same as the name of the program's `.desktop` file. */
   readonly appId: string;
-  readonly title: string;
-  /** Of a window until its page has drawn itself. */
-  readonly backgroundColor?: string;
   /** Belongs to the shell alone: page storage, caches. Created when missing. */
   readonly profileDirectory: string;
   /** The address of the program's pages, "https://" and a host that nobody else answers for. */

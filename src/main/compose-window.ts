@@ -38,7 +38,10 @@ export type ComposedWindow = Awaited<ReturnType<typeof composeWindow>>;
 export const PAGES_ORIGIN = 'https://varlune.invalid';
 export const GOOGLE_SIGN_IN = 'https://accounts.google.com/o/oauth2/v2/auth';
 
-/** The window and what its pages need to be shown at all. Nothing takes longer at a start than the browser, so this comes first. */
+/**
+ * The window and what its pages need to be shown at all. Nothing takes longer at a start than the browser, so this comes
+ * first and imports little: the rest of the host is loaded while the browser starts.
+ */
 export async function composeWindow({ settings, exit, folders, headless, debugPort }: WindowOptions) {
   const trust: CertificateTrust = createCertificateTrust({
     resourcesDirectory: settings.authorityFolder,
@@ -56,8 +59,6 @@ export async function composeWindow({ settings, exit, folders, headless, debugPo
   const pages = new PageServer({ folder: join(folders.resources, 'pages'), serviceOrigin: onlineService.origin });
   const shell: DesktopShell = await startDesktopShell({
     appId: 'varlune',
-    title: 'Varlune',
-    backgroundColor: '#F7F7F7',
     profileDirectory: join(folders.userData, 'pages'),
     origin: PAGES_ORIGIN,
     preload: await readFile(join(folders.resources, 'preload/index.js'), 'utf8'),

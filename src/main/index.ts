@@ -48,10 +48,9 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
       await exit.request();
       return undefined;
     }
-    // Loading holds up everything else, and the browser's first window has to be taken away as soon as it appears.
+    const window = await composeWindow({ settings: await readSettings(), exit, folders, headless, debugPort });
     const { composeDesktop } = await import('./compose-desktop.ts');
     const { composeLocalChat } = await import('./local-cli-chat/composition/index.ts');
-    const window = await composeWindow({ settings: await readSettings(), exit, folders, headless, debugPort });
     services = await openServices();
     const { desktop, tray, updates } = composeDesktop({ window, services, exit, folders, startCommand });
     await composeLocalChat(desktop);

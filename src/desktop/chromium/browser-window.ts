@@ -17,6 +17,8 @@ export interface WindowParts {
   readonly windowId: number;
   /** Nothing without a display and its window manager. */
   readonly x: { readonly display: XDisplay; readonly window: number } | undefined;
+  /** Lets the page that waits in the window go to this address. */
+  readonly go: (url: string) => void;
 }
 
 /** A window of the browser as the desktop sees it: where it is, whether it is there at all, what frames it. */
@@ -24,12 +26,14 @@ export class BrowserWindow {
   readonly page: Session;
   readonly processId: number;
   readonly targetId: string;
+  readonly go: (url: string) => void;
   readonly #parts: WindowParts;
 
   constructor(parts: WindowParts) {
     this.page = parts.page;
     this.processId = parts.processId;
     this.targetId = parts.targetId;
+    this.go = parts.go;
     this.#parts = parts;
   }
 

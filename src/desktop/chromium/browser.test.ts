@@ -8,8 +8,7 @@ import { findBrowser } from './program.ts';
 test('it waits for the browser of the last run, which is still ending', async () => {
   const profileDirectory = mkdtempSync(join(tmpdir(), 'browser-'));
   const options = {
-    title: 'Empty',
-    backgroundColor: '#fff',
+    origin: 'https://app.invalid',
     program: findBrowser(process.env)!,
     environment: process.env,
     profileDirectory,

@@ -9,14 +9,14 @@ import { boundedWait, delay, TimeoutError } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { prepareProfile } from './browser-profile.ts';
 import { BrowserWindow } from './browser-window.ts';
+import { handOver } from './hand-over.ts';
 import { Pipe, type Session } from './pipe.ts';
 import { browserEnvironment, browserFlags, type Environment, type FlagOptions } from './program.ts';
 import { connectToDisplay, type XDisplay } from './x11.ts';
 
 export interface BrowserOptions extends FlagOptions {
-  /** What an empty window shows. */
-  title: string;
-  backgroundColor: string;
+  /** Of the program's pages. Its own windows begin there. */
+  origin: string;
   program: string;
   environment: Environment;
   debugPort?: number;
@@ -46,11 +46,11 @@ export class Browser {
   readonly #display: XDisplay | undefined;
   readonly #opening = new SerialQueue();
   readonly #launchers = new Set<ChildProcess>();
-  /** Windows that the host has asked for, by a mark in the address that they begin with. */
+  /** Windows that the host has asked for, by the address that they begin with. */
   readonly #expected = new Map<string, (targetId: string) => void>();
   readonly #foreign = new Set<string>();
-  /** The empty window that came with the browser, until it is used. */
-  #firstWindow: { targetId: Promise<string>; xWindow: Promise<number | undefined> | undefined } | undefined;
+  /** Where they go as soon as they are ready, by the same. */
+  readonly #goals = new Map<string, Promise<string>>();
 
   private constructor(parts: {
     options: BrowserOptions;
@@ -89,13 +89,11 @@ export class Browser {
     const portFile = join(profileDirectory, 'DevToolsActivePort');
     rmSync(portFile, { force: true });
 
-    // The first window comes with the browser: to open it later takes another start of the program.
-    const mark = randomUUID();
-    const flags = [headless ? '--no-startup-window' : `--app=${emptyPage(mark, options)}`];
+    // One that came with the browser would show itself, and its page, before the host can do anything about it.
+    const flags = ['--no-startup-window'];
     if (options.debugPort !== undefined) flags.push(`--remote-debugging-port=${options.debugPort}`);
     const process = launch(options, flags);
     const connecting = headless ? undefined : connectToDisplayOf(environment);
-    const firstXWindow = connecting?.then((display) => display?.catchNext(options.appId));
     const pipe = new Pipe(process.stdio[3] as Writable, process.stdio[4] as Readable);
     try {
       const failure = failureOf(process, PROFILE_IN_USE);
@@ -110,7 +108,6 @@ export class Browser {
       const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
       const display = await connecting;
       const browser = new Browser({ options, process, pipe, display, debugPort });
-      if (!headless) browser.#firstWindow = { targetId: browser.#expect(mark), xWindow: firstXWindow };
       await browser.#closeForeignWindows();
       return browser;
     } catch (error) {
@@ -134,13 +131,19 @@ export class Browser {
     return this.#foreign.has(targetId);
   }
 
-  /** Opens an empty window. One at a time, so that each can be told from the others. */
+  /** Where the new window goes that has asked for this address; nothing for every other address. */
+  goalOf(url: string): Promise<string> | undefined {
+    return this.#goals.get(url);
+  }
+
+  /** Opens a window whose page waits. One at a time, so that each can be told from the others. */
   openWindow(): Promise<BrowserWindow> {
     return this.#opening.run(async () => {
-      const first = this.#firstWindow;
-      this.#firstWindow = undefined;
-      const caught = first ? first.xWindow : this.#display?.catchNext(this.#options.appId);
-      const targetId = await (first?.targetId ?? this.#openTarget());
+      const caught = this.#display?.catchNext(this.#options.appId);
+      const url = `${this.#options.origin}/-/window?${randomUUID()}`;
+      const { promise: goal, resolve: go } = Promise.withResolvers<string>();
+      this.#goals.set(url, goal);
+      const targetId = await this.#openTarget(url);
       const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
       const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId });
       const display = this.#display;
@@ -152,6 +155,7 @@ export class Browser {
         targetId,
         windowId,
         x: display && window !== undefined ? { display, window } : undefined,
+        go,
       });
     });
   }
@@ -163,29 +167,30 @@ export class Browser {
     this.#display?.close();
   }
 
-  #expect(mark: string): Promise<string> {
+  #expect(url: string): Promise<string> {
     const { promise, resolve, reject } = Promise.withResolvers<string>();
-    this.#expected.set(mark, resolve);
+    this.#expected.set(url, resolve);
     void this.gone.then(() => reject(new Error('the browser ended before its window was there')));
     promise.catch(() => {});
     return promise;
   }
 
-  async #openTarget(): Promise<string> {
-    const mark = randomUUID();
-    const url = emptyPage(mark, this.#options);
-    const opened = this.#expect(mark);
+  async #openTarget(url: string): Promise<string> {
+    const opened = this.#expect(url);
     try {
       if (this.#options.headless) await this.session.send('Target.createTarget', { url, newWindow: true });
       else await boundedWait(Promise.race([opened, this.#launchWindow(url)]), START_TIMEOUT_MS);
       return await opened;
     } finally {
-      this.#expected.delete(mark);
+      this.#expected.delete(url);
     }
   }
 
-  /** Only a second start of the program with the same profile gives a window without tabs and address bar. */
-  #launchWindow(url: string): Promise<never> {
+  /** Only what a second start of the program brings about is a window without tabs and address bar. */
+  async #launchWindow(url: string): Promise<never> {
+    const { profileDirectory } = this.#options;
+    if (await handOver(profileDirectory, [...browserFlags(this.#options), `--app=${url}`]))
+      return new Promise(() => {});
     const launcher = launch(this.#options, [`--app=${url}`]);
     this.#launchers.add(launcher);
     launcher.once('exit', () => this.#launchers.delete(launcher));
@@ -199,8 +204,8 @@ export class Browser {
   async #closeForeignWindows(): Promise<void> {
     this.session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page') return;
-      const mark = Array.from(this.#expected.keys()).find((expected) => url.includes(expected));
-      if (mark) return this.#expected.get(mark)!(targetId);
+      const take = this.#expected.get(url);
+      if (take) return take(targetId);
       this.#foreign.add(targetId);
       this.session.send('Target.closeTarget', { targetId }).catch(() => {});
       if (/^https?:/.test(url)) this.#passOn(url);
@@ -277,10 +282,3 @@ async function readPort(file: string): Promise<number> {
   }
   throw new Error('the browser told no debugging port');
 }
-
-function emptyPage(mark: string, { title, backgroundColor }: BrowserOptions): string {
-  const content = `<title>${escapeHtml(title)}</title><body id="${mark}" bgcolor="${escapeHtml(backgroundColor)}">`;
-  return `data:text/html,${encodeURIComponent(content)}`;
-}
-
-const escapeHtml = (text: string): string => text.replace(/[&<"]/g, (character) => `&#${character.charCodeAt(0)};`);

@@ -38,11 +38,10 @@ export class ChromiumShell implements DesktopShell {
       throw new Error('There is no display for the window: DISPLAY is not set. With --headless none is needed.');
     }
     const relay = privateHost && (await startTlsRelay(privateHost));
-    const { title, backgroundColor = '#ffffff', neededHosts } = options;
-    const look = { title, backgroundColor };
-    const place = { program, environment, appId, profileDirectory };
+    const { origin, neededHosts } = options;
+    const place = { program, environment, appId, profileDirectory, origin };
     const onReopen = (): void => options.onReopen?.();
-    return new ChromiumShell(options, { ...look, ...place, headless, debugPort, relay, neededHosts, onReopen }, relay);
+    return new ChromiumShell(options, { ...place, headless, debugPort, relay, neededHosts, onReopen }, relay);
   }
 
   get debugPort(): number | undefined {
@@ -87,8 +86,7 @@ export class ChromiumShell implements DesktopShell {
       this.#windowOf(targetId)?.losePage({ reason: status, exitCode: errorCode });
     });
     try {
-      const windowOf = this.#windowOf.bind(this);
-      await answerRequests(session, this.#options, windowOf, (frameId) => browser.isForeign(frameId));
+      await answerRequests(browser, this.#options, this.#windowOf.bind(this));
     } catch (error) {
       await browser.end();
       throw error;

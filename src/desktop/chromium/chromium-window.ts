@@ -307,19 +307,19 @@ export class ChromiumWindow implements ShellWindow {
     await frame.setBounds({ left: x, top: y, width: size.width, height: size.height });
   }
 
-  async #load({ page }: BrowserWindow): Promise<void> {
+  async #load({ page, go }: BrowserWindow): Promise<void> {
     this.#isLeaving = true;
-    const loaded = new Promise<void>((resolve) => {
+    const loaded = new Promise<void>((resolve, reject) => {
       page.on('Page.domContentEventFired', () => {
-        // Not yet for the empty page that the window began with.
+        // Not yet for the nothing that the window began with.
         if (this.#page) resolve();
       });
+      page.on('Page.frameNavigated', ({ frame: { unreachableUrl } }) => {
+        if (unreachableUrl) reject(new Error('the window cannot show its page'));
+      });
     });
-    const { errorText } = await page.send('Page.navigate', { url: this.#url });
-    if (errorText) throw new Error(`the window cannot show its page: ${errorText}`);
+    go(this.#url);
     await boundedWait(loaded, LOAD_TIMEOUT_MS);
-    // Nobody goes back to that empty page.
-    await page.send('Page.resetNavigationHistory');
   }
 
   async #answerLeaving(frame: BrowserWindow): Promise<void> {

@@ -1,8 +1,8 @@
 import type { Protocol } from 'devtools-protocol';
 import type { PageResponse, ShellOptions } from '../port.ts';
+import type { Browser } from './browser.ts';
 import type { ChromiumWindow } from './chromium-window.ts';
 import { LINE_PATH } from './page-scripts.ts';
-import type { Session } from './pipe.ts';
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 
@@ -11,16 +11,18 @@ const LARGEST_BODY = 64 * 1024 * 1024;
 
 /** Serves the program's own addresses to pages and workers, and keeps the windows from going anywhere else. */
 export async function answerRequests(
-  browser: Session,
+  browser: Browser,
   options: ShellOptions,
   windowOf: (frameId: string) => ChromiumWindow | undefined,
-  isForeign: (frameId: string) => boolean,
 ): Promise<void> {
+  const { session } = browser;
   const { origin, resourceScheme } = options;
   const isOwn = (url: string): boolean =>
     url.startsWith(`${origin}/`) || (resourceScheme !== undefined && url.startsWith(`${resourceScheme}:`));
 
   const respond = async ({ request, frameId }: PausedRequest): Promise<PageResponse> => {
+    const goal = browser.goalOf(request.url);
+    if (goal) return { status: 302, headers: { location: await goal }, body: '' };
     const url = new URL(request.url);
     const headers = Object.fromEntries(
       Object.entries(request.headers).map(([name, value]) => [name.toLowerCase(), String(value)]),
@@ -45,27 +47,27 @@ export async function answerRequests(
       const { status, headers, body } = await respond(paused);
       const bytes = Buffer.from(body as Uint8Array);
       if (bytes.length > LARGEST_BODY) throw new Error(`the answer to ${request.url} is too large`);
-      await browser.send('Fetch.fulfillRequest', {
+      await session.send('Fetch.fulfillRequest', {
         requestId,
         responseCode: status,
         responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
         body: bytes.toString('base64'),
       });
     } else if (resourceType === 'Document' && windowOf(frameId)) {
-      await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       options.onOutsideAddress?.(request.url);
-    } else if (isForeign(frameId)) {
+    } else if (browser.isForeign(frameId)) {
       // Whoever gets the link may find that it works only once.
-      await browser.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+      await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     } else {
-      await browser.send('Fetch.continueRequest', { requestId });
+      await session.send('Fetch.continueRequest', { requestId });
     }
   };
 
-  browser.on('Fetch.requestPaused', (paused) => {
+  session.on('Fetch.requestPaused', (paused) => {
     handle(paused).catch(() => {
       // Nobody hears this when the page has gone meanwhile.
-      browser.send('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' }).catch(() => {});
+      session.send('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' }).catch(() => {});
     });
   });
   const patterns: Protocol.Fetch.RequestPattern[] = [
@@ -73,10 +75,10 @@ export async function answerRequests(
     { urlPattern: '*', resourceType: 'Document' },
   ];
   if (resourceScheme) patterns.push({ urlPattern: `${resourceScheme}:*` });
-  await browser.send('Fetch.enable', { patterns });
+  await session.send('Fetch.enable', { patterns });
   // The program's own services answer on this computer; pictures go to and come from the clipboard.
   const grant = async (name: string): Promise<void> => {
-    const granted = browser.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+    const granted = session.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
     // A version that does not know a permission asks for none.
     await granted.catch(() => {});
   };
