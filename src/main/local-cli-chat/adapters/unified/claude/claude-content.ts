@@ -67,7 +67,7 @@ function convertImage(block: JsonObject, common: CommonFields, context: ItemConv
 
 // ---- Tools ----
 
-export const isClaudeCommandTool = (name: string): boolean => /^(?:bash|shell|command)$/i.test(name);
+export const isClaudeCommandTool = (name: string): boolean => /^(?:bash|powershell|shell|command)$/i.test(name);
 
 export const isClaudeFileTool = (name: string): boolean => /^(?:write|edit|multiedit|notebookedit)$/i.test(name);
 

@@ -24,6 +24,10 @@ test.each<[JsonObject, Partial<InteractionRequest>]>([
     },
   ],
   [
+    tool('PowerShell', { command: 'ls' }),
+    { kind: 'permission', subject: 'command_execution', command: 'ls', scopes: ['once'] },
+  ],
+  [
     tool('Edit', { file_path: '/a' }),
     { kind: 'permission', subject: 'file_change', targetPath: '/a', scopes: ['once'] },
   ],
