@@ -15,8 +15,16 @@ interface Sidebar {
   readonly activeSessionKey: ComputedRef<string | undefined>;
 }
 
+interface List {
+  readonly key: string;
+  /** Among the projects. */
+  readonly index: number;
+  readonly sessions: readonly SessionListEntry[];
+}
+
 /**
- * Once after each sign-in, unfolds the list in which the user was last at work, unless he has unfolded one himself.
+ * Once after each sign-in, unfolds the list in which the user was last at work, unless he has unfolded one himself. Later
+ * a chat that was opened from elsewhere, such as one that is made of an answer, unfolds its own.
  */
 export function expandWhatIsInUse({ projects, expansion, activeSessionKey }: Sidebar): void {
   const chat = useLocalCliChatStore();
@@ -25,6 +33,11 @@ export function expandWhatIsInUse({ projects, expansion, activeSessionKey }: Sid
   const isReady = (): boolean =>
     chat.projectCatalog.status === 'ready' && ['ready', 'error'].includes(chat.sessionListFor(recentSessions).status);
   watch(isReady, (ready) => ready && void expandOnce(), { immediate: true });
+  watch(activeSessionKey, (key) => {
+    const isPinned = chat.pinnedSessions.sessions.some(({ session }) => sessionKeyOf(session) === key);
+    const holding = isPinned ? [] : listsWithActive();
+    if (!holding.some((list) => expansion.expanded.value.has(list.key))) show(holding[0]);
+  });
 
   async function expandOnce(): Promise<void> {
     if (lastPass?.isCurrent) return;
@@ -38,8 +51,13 @@ export function expandWhatIsInUse({ projects, expansion, activeSessionKey }: Sid
       await Promise.all(candidates.slice(start, start + LISTS_AT_ONCE).map(loadOnce));
       if (!isWanted()) return;
     }
-    const key = listInUse();
-    if (key !== undefined) expansion.expand(key);
+    show(listsWithActive()[0] ?? listInUse());
+  }
+
+  function show(list: List | undefined): void {
+    if (!list) return;
+    expansion.showProject(list.index);
+    expansion.expand(list.key);
   }
 
   async function loadOnce(project: ProjectPresentation): Promise<void> {
@@ -47,26 +65,26 @@ export function expandWhatIsInUse({ projects, expansion, activeSessionKey }: Sid
     if (['idle', 'error'].includes(chat.sessionListFor(selector).status)) await chat.loadSessions(selector);
   }
 
-  function listInUse(): string | undefined {
-    const lists = [
-      { key: RECENT, index: -1, sessions: chat.sessionListFor(recentSessions).items },
-      ...projects.value.map((project, index) => ({
-        key: `active:${project.groupKey}`,
-        index,
-        sessions: chat.sessionListFor(selectorOf(project)).items,
-      })),
-    ];
-    const holdsActive = lists
-      .toSorted((a, b) => Number(a.key === RECENT) - Number(b.key === RECENT))
-      .find(({ sessions }) => sessions.some(({ session }) => sessionKeyOf(session) === activeSessionKey.value));
+  function lists(): List[] {
+    const ofProjects = projects.value.map((project, index) => ({
+      key: `active:${project.groupKey}`,
+      index,
+      sessions: chat.sessionListFor(selectorOf(project)).items,
+    }));
+    return [...ofProjects, { key: RECENT, index: -1, sessions: chat.sessionListFor(recentSessions).items }];
+  }
+
+  function listsWithActive(): List[] {
+    const key = activeSessionKey.value;
+    return lists().filter(({ sessions }) => sessions.some(({ session }) => sessionKeyOf(session) === key));
+  }
+
+  function listInUse(): List | undefined {
     const now = Date.now();
-    const latest = lists
+    return lists()
       .map((list) => ({ ...list, time: Math.max(...list.sessions.map(timeOf).filter((time) => time <= now)) }))
       .filter(({ time }) => time >= now - IN_USE_MS)
       .toSorted((a, b) => b.time - a.time)[0];
-    const chosen = holdsActive ?? latest;
-    if (chosen) expansion.showProject(chosen.index);
-    return chosen?.key;
   }
 }
 

@@ -200,3 +200,17 @@ it('a chat that begins in a folded project stands above the sessions that are th
   await chat.send({ selection: { supplierId: 's', modelId: 'm' } });
   await expect.poll(() => titles(sidebar.projects[0]!.sessions)).toEqual(['hello', 'earlier']);
 });
+
+it('a chat that is opened from elsewhere unfolds its list, unless it is seen already', async () => {
+  const there = [entry('one'), entry('two'), entry('kept')];
+  const pinned = [entry('kept')];
+  const { chat, sidebar } = await open({ projects: [project('shop', 1)], sessions: { shop: [there] }, pinned });
+  const shop = () => sidebar.projects[0]!;
+  await expect.poll(() => shop().sessionState.status).toBe('ready');
+  await chat.selectSession(there[2]!);
+  expect(shop().isExpanded).toBe(false);
+  await chat.selectSession(there[0]!);
+  expect(shop().isExpanded).toBe(true);
+  await sidebar.toggleProject(shop());
+  expect(shop().isExpanded).toBe(false);
+});
