@@ -221,7 +221,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     for (const { operationId, state } of former) {
       const message = conversations.messages.value.get(operationId);
       const isGone = state === 'queued' && !queue.some((item) => item.operationId === operationId);
-      if (isGone && message?.outcome === 'arrived' && message.submission.queueItemId) conversations.drop(message);
+      if (isGone && message?.outcome === 'arrived' && message.submission.queueItemId) conversations.withdraw(message);
     }
   }
 

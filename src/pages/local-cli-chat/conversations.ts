@@ -58,6 +58,8 @@ export class Conversation {
   entered?: ComposerEditor[];
   /** Messages whose turn was seen, until the agent's store is known to have them. */
   readonly unstored = shallowReactive(new Map<string, Message>());
+  /** What was taken out of the queue. */
+  readonly withdrawn: OptimisticSubmission[] = [];
   /** Messages leave in the order in which they were entered. */
   readonly deliveries = new SerialQueue();
 
@@ -471,6 +473,11 @@ export function createConversations({ calls, now, revision, answered, located, p
     triggerRef(messages);
   }
 
+  function withdraw(message: Message): void {
+    message.conversation.withdrawn.push(message.submission);
+    drop(message);
+  }
+
   // ---- A new chat ----
 
   /** What failed there has returned to its composer, and is not shown twice. */
@@ -547,6 +554,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     resume,
     stop,
     drop,
+    withdraw,
     beginNewChat,
     beginAnew,
     leaveSession,

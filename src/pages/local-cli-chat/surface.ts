@@ -162,6 +162,8 @@ interface ActiveConversation {
   readonly activeQueue: readonly QueueItem[];
   /** Messages that the host does not show yet; those with an `error` have returned to the composer. */
   readonly activeSubmissions: readonly OptimisticSubmission[];
+  /** What was taken out of the queue, oldest first. */
+  readonly activeWithdrawn: readonly OptimisticSubmission[];
   readonly workingDirectoryMissing: boolean;
   readonly activeActivitySummary: SessionActivitySummary | undefined;
   readonly activeSessionFileDiffTotals: { readonly added: number; readonly removed: number };

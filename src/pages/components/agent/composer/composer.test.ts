@@ -142,6 +142,21 @@ describe('writing', () => {
     await press('ArrowUp');
     expect(field.element.value).toBe('first thing');
   });
+
+  it('brings back what a cancelled queue held', async () => {
+    const { host, write, press, field } = await openComposer();
+    for (const text of ['running', 'waiting']) {
+      await write(text);
+      await press('Enter');
+    }
+    const [session] = host.sessions;
+    session!.queue = [];
+    host.publish(session!);
+    await flushPromises();
+    expect(field.element.value).toBe('');
+    await press('ArrowUp');
+    expect(field.element.value).toBe('waiting');
+  });
 });
 
 describe('files', () => {

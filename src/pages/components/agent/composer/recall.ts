@@ -1,8 +1,8 @@
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
-import { useLocalCliChatStore, type ComposerEditor } from '#pages/local-cli-chat/index.ts';
+import { useLocalCliChatStore, type ComposerEditor, type OptimisticSubmission } from '#pages/local-cli-chat/index.ts';
 import { textsOf } from '../timeline/turn-presentation.ts';
 
-/** Brings what was sent in this session back into an empty composer, the newest first. */
+/** Brings what was sent in this session, and what a cancelled queue held, back into an empty composer, the newest first. */
 export function useRecall(): () => boolean {
   const chat = useLocalCliChatStore();
   let recalled: ComposerEditor | undefined;
@@ -12,7 +12,7 @@ export function useRecall(): () => boolean {
   return () => {
     const isUnderWay = chat.activeEditor === recalled;
     if (!isUnderWay && chat.activeEditor.text !== '') return false;
-    if (!isUnderWay) older = sentTexts(chat.activeTimelineTurns);
+    if (!isUnderWay) older = enteredTexts(chat.activeTimelineTurns, chat.activeWithdrawn);
     const text = older.pop();
     if (text === undefined) return isUnderWay;
     chat.updateText(text);
@@ -21,8 +21,14 @@ export function useRecall(): () => boolean {
   };
 }
 
-const sentTexts = (turns: readonly UnifiedTurn[]): string[] =>
-  turns.flatMap(({ items }) => {
+function enteredTexts(turns: readonly UnifiedTurn[], withdrawn: readonly OptimisticSubmission[]): string[] {
+  let time = 0;
+  const sent = turns.map(({ items, startedAt = '' }) => {
     const parts = items.flatMap((item) => (item.type === 'user_message' ? textsOf(item.parts) : []));
-    return parts.join('\n\n').trim() || [];
+    time = Date.parse(startedAt) || time;
+    return { text: parts.join('\n\n'), time };
   });
+  return [...sent, ...withdrawn.map(({ text, submittedAt }) => ({ text, time: Date.parse(submittedAt) }))]
+    .toSorted((a, b) => a.time - b.time)
+    .flatMap(({ text }) => text.trim() || []);
+}
