@@ -85,7 +85,9 @@ test('answers are sent in the order of choice, with what the user wrote as he wr
   await own.trigger('blur');
   expect(isReady()).toBe(true);
   await own.setValue(' mine ');
-  await button('Submit answers').trigger('click');
+  await own.trigger('keydown', { key: 'Enter', isComposing: true });
+  expect(panel.emitted('respond')).toBeUndefined();
+  await own.trigger('keydown', { key: 'Enter' });
 
   const answers = [
     { questionId: 'choice', values: ['b', 'a', ' mine '] },
