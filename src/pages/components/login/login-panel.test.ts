@@ -106,6 +106,19 @@ it('a refused code can be corrected', async () => {
   expect(panel.emitted('success')).toHaveLength(1);
 });
 
+it('a code that does not reach the service is told of, and can be sent again', async () => {
+  const { panel, press, enterCode, service } = await open();
+  service[token] = () => Promise.reject(new TypeError('Failed to fetch'));
+  await enterCode();
+  await press('Verify');
+  expect(panel.get('[data-skin-id="loginView-login-panel-error"]').text()).toBe(
+    'Verification failed. Please try again.',
+  );
+  service[token] = () => grantFor('mara');
+  await press('Verify');
+  expect(panel.emitted('success')).toHaveLength(1);
+});
+
 it('Google ends with the panel, and a late answer signs nobody in', async () => {
   const { panel, press, requestsTo, auth } = await open();
   const granted = Promise.withResolvers<object>();
