@@ -22,6 +22,7 @@ const sections = ['global', 'agent', 'channel'];
 export function useMemoryEntries() {
   const entries = shallowRef<readonly MemoryEntry[]>([]);
   const loading = ref(false);
+  const failed = ref(false);
   const scope = ref('');
   const search = ref('');
   const reads = new Scope();
@@ -38,8 +39,10 @@ export function useMemoryEntries() {
       if (!ticket.isCurrent) return;
       entries.value = answer;
       heldScope = asked;
+      failed.value = false;
     } catch {
       // What is held stays.
+      if (ticket.isCurrent) failed.value = true;
     } finally {
       if (ticket.isCurrent) loading.value = false;
     }
@@ -57,7 +60,7 @@ export function useMemoryEntries() {
     stop();
     reads.renew();
     entries.value = [];
-    loading.value = false;
+    loading.value = failed.value = false;
   });
 
   const groups = computed(() => {
@@ -70,5 +73,5 @@ export function useMemoryEntries() {
       .filter((group) => group.entries.length > 0);
   });
 
-  return reactive({ loading, scope, search, groups, load });
+  return reactive({ loading, failed, scope, search, groups, load });
 }
