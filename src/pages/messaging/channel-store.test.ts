@@ -56,6 +56,8 @@ it('pinned channels come first, then those in which somebody has written last', 
   expect(idsInOrder()).toBe('new a b c');
   store.handleReceiveMessage(message('c', 2));
   store.handleReceiveMessage(message('b', 1));
+  // Left before the message was written.
+  store.upsertLocalChannel(channel('c'));
   expect(idsInOrder()).toBe('c b new a');
   store.handleChannelPinned({ channelId: 'a', pinnedAt: '2026-03-01T10:00:00.1Z' });
   store.handleChannelPinned({ channelId: 'b', pinnedAt: '2026-03-01T10:00:00.12Z' });

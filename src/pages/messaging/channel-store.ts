@@ -65,8 +65,12 @@ export const useChannelStore = defineStore('channel', () => {
 
   const refreshChannelsSilently = (): Promise<void> => list.value.refresh().catch(() => {});
 
+  /** An answer may have left before the newest message was told. */
   function upsertLocalChannel(channel: Channel): void {
-    list.value.apply((entries) => inOrder([channel, ...entries.filter(({ id }) => id !== channel.id)]));
+    const { lastMessage } = channelWith(channel.id) ?? {};
+    const isNewer = isLater(lastMessage?.creationTime, channel.lastMessage?.creationTime);
+    const entry = isNewer ? { ...channel, lastMessage } : channel;
+    list.value.apply((entries) => inOrder([entry, ...entries.filter(({ id }) => id !== channel.id)]));
   }
 
   function updateLocalChannel(channelId: string, changes: Partial<Channel>): void {
