@@ -18,8 +18,16 @@ export function useMainAgent() {
   const router = useRouter();
   const channels = useChannelStore();
 
+  const place = (): unknown => {
+    const { name, params } = router.currentRoute.value;
+    return params.channelId ?? name;
+  };
+
+  /** Who goes elsewhere before the service answers stays there. */
   async function openConversation(navigate: 'push' | 'replace' = 'push'): Promise<string> {
+    const before = place();
     const { id: channelId } = await channels.startDm();
+    if (place() !== before) return channelId;
     channels.setCurrentChannel(channelId);
     await router[navigate]({ name: 'channel', params: { channelId } }).catch(() => {});
     return channelId;
