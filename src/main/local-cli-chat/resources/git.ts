@@ -2,7 +2,8 @@
  * Git, as it is asked about folders that agents write to: nothing that a repository names may run because we look, and
  * no lock may stand in the way of a commit.
  */
-import { basename, dirname } from 'node:path';
+import { existsSync } from 'node:fs';
+import { basename, delimiter, dirname, join } from 'node:path';
 import { type ProgramResult, runProgram } from '../../kit/run-program.ts';
 
 interface GitLimits {
@@ -54,9 +55,9 @@ const settings = [
 ].flatMap((setting) => ['-c', setting]);
 
 /** Git is started elsewhere, as Windows looks for programs in the current folder first. */
-const start = (directory: string, args: readonly string[], { timeoutMs, maximumBytes }: GitLimits) =>
+const start = async (directory: string, args: readonly string[], { timeoutMs, maximumBytes }: GitLimits) =>
   runProgram({
-    file: 'git',
+    file: (await hasGit()) ? 'git' : 'no-git',
     cwd: dirname(process.execPath),
     args: ['-C', directory, '--no-pager', ...settings, ...args],
     env: environment(),
@@ -64,6 +65,15 @@ const start = (directory: string, args: readonly string[], { timeoutMs, maximumB
     maximumBytes,
     stopWhenFull: true,
   });
+
+/** A Mac's own git is only an offer to install Apple's developer tools, made at each call, until they are there. */
+async function hasGit(): Promise<boolean> {
+  if (process.platform !== 'darwin') return true;
+  const folder = process.env.PATH?.split(delimiter).find((one) => existsSync(join(one, 'git')));
+  if (folder !== '/usr/bin') return true;
+  const { code } = await runProgram({ file: '/usr/bin/xcode-select', args: ['-p'], timeoutMs: 5000 });
+  return code === 0;
+}
 
 /**
  * Switches off the programs through which git would read changed files. Those of the user's own configuration too: a
