@@ -191,7 +191,9 @@ describe('the model of a new chat', () => {
     expect(composer.get(label).text()).toBe(shown);
     await write('go');
     await press('Enter');
-    expect(arrived()).toHaveLength(shown === 'Select model' ? 0 : 1);
+    const isRefused = shown === 'Select model';
+    expect(arrived()).toHaveLength(isRefused ? 0 : 1);
+    expect(useUiFeedbackStore().toasts).toMatchObject(isRefused ? [{ type: 'error' }] : []);
   });
 });
 
@@ -244,6 +246,18 @@ it('an Enter asks again for a model that could not be looked up, and says why th
   host.answers.resolveExecutionSelection = answer;
   await press('Enter');
   expect([arrived(), field.element.value]).toEqual([['go'], '']);
+});
+
+it('an Enter says why the message stays when there is no model for the session at all', async () => {
+  const host = new FakeHost();
+  const { ref } = host.addSession('stored');
+  host.answers.resolveExecutionSelection = () => succeeded({ status: 'unavailable', suppliers: [] });
+  const { chat, write, press, arrived, field } = await openComposer({ host });
+  await chat.selectSession({ session: ref });
+  await write('go');
+  await press('Enter');
+  expect([arrived(), field.element.value]).toEqual([[], 'go']);
+  expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error' }]);
 });
 
 describe('credits', () => {
