@@ -1,11 +1,11 @@
 import { fileURLToPath } from 'node:url';
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vite';
-import { skinTargets } from './dev/look/skin-targets.ts';
+import { finishedSkins } from './dev/look/finished-skins.ts';
 
 export default defineConfig({
   root: fileURLToPath(new URL('src/pages', import.meta.url)),
-  plugins: [vue(), skinTargets()],
+  plugins: [vue(), finishedSkins()],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,

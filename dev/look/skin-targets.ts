@@ -1,7 +1,6 @@
 import { globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { normalizePath, type Plugin } from 'vite';
 import { parse } from 'vue/compiler-sfc';
 import namedTargets from './named-targets.json' with { type: 'json' };
 
@@ -46,25 +45,6 @@ export function readSkinTargets(): SkinTargetList {
   }
   return Object.fromEntries(Object.entries(list).toSorted(([a], [b]) => (a < b ? -1 : 1)));
 }
-
-/**
- * For a build of the pages: they get the list as the markup is now. A skin that names any other target stops the build,
- * as it would leave the whole window unstyled.
- */
-export const skinTargets = (): Plugin => ({
-  name: 'skin-targets',
-  load(file) {
-    if (file !== normalizePath(skinTargetListPath)) return undefined;
-    const list = readSkinTargets();
-    const known = new Set(Object.values(list).flatMap((ids) => Object.keys(ids)));
-    for (const skin of globSync('skins/*-skin.json', { cwd: pages })) {
-      const { targets } = JSON.parse(readFileSync(join(pages, skin), 'utf8')) as { targets: object };
-      const unknown = Object.keys(targets).filter((id) => !known.has(id));
-      if (unknown.length > 0) this.error(`${skin} styles what no markup carries: ${unknown.join(', ')}`);
-    }
-    return JSON.stringify(list);
-  },
-});
 
 function targetsBelow(node: MarkupNode, outerClass: string, file: string): { id: string; place: string }[] {
   const attribute = (name: string) => node.props?.find((property) => property.name === name)?.value?.content;

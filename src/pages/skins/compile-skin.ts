@@ -1,15 +1,13 @@
 import { isBuiltinSkin } from './builtin-skins.ts';
-import { vendorTokenVariables } from './kit-variables.ts';
+import { rule, skinRootCss } from './kit-variables.ts';
 import { resolveSkinDefinition, type ResolvedBlock, type SkinResolution } from './resolve-skin.ts';
 import { resolveSkinAssets, type SkinAssetResolver, type SkinAssetUrls } from './skin-assets.ts';
 import { checkLegacyNamespace, checkSkinObjectKeys } from './skin-checks.ts';
 import {
   inPropertyOrder,
-  skinCssVariableName,
   skinStates,
   type SkinDefinition,
   type SkinState,
-  type SkinTokens,
   type StyleDeclarations,
 } from './skin-definition.ts';
 import { SkinFindings, type SkinDiagnostic } from './skin-diagnostics.ts';
@@ -101,25 +99,6 @@ const schemaDiagnostic = ({ keyword, instancePath }: SchemaError): SkinDiagnosti
 
 // ---- The style document ----
 
-/** The tokens as variables, and the variables of the control kit fed from them. */
-export function skinRootCss(tokens: SkinTokens): string {
-  const kit = vendorTokenVariables.map(([variable, token]) => {
-    const value = tokens[token];
-    if (value === undefined) throw new Error(`The control kit needs the token ${token}`);
-    return { token, line: `  ${variable}: ${value};` };
-  });
-  const kitLines = (family = '') => kit.filter(({ token }) => token.startsWith(family)).map(({ line }) => line);
-  const variables = Object.keys(tokens)
-    .toSorted()
-    .map((token) => `  ${skinCssVariableName(token)}: ${tokens[token]};`);
-  return [
-    rule(':root', [...variables, ...kitLines()]),
-    // Set again on the controls themselves: a style sheet that is loaded later may define them on the root.
-    rule('html[data-skin] .ui-skel', kitLines('color.skeleton.')),
-    rule('html[data-skin] .ui-switch', kitLines('color.switch.')),
-  ].join('\n');
-}
-
 function skinTargetRules(id: string, { style, states }: ResolvedBlock): string[] {
   const selector = skinTargetSelector(id, getSkinTarget(id)?.hostKind ?? 'native');
   const rules = Object.keys(style).length > 0 ? [declarationRule(selector.base, style)] : [];
@@ -156,5 +135,3 @@ const declarationRule = (selector: string, declarations: StyleDeclarations): str
     selector,
     inPropertyOrder(declarations).map(([property, value]) => `  ${property}: ${value};`),
   );
-
-const rule = (selector: string, lines: readonly string[]): string => `${selector} {\n${lines.join('\n')}\n}`;

@@ -1,3 +1,5 @@
+import { skinCssVariableName, type SkinTokens } from './skin-definition.ts';
+
 /**
  * The theme variables of the control kit (`#pages/kit/controls`), each fed from a token: the only way by which a skin
  * reaches the controls.
@@ -42,3 +44,24 @@ export const vendorTokenVariables: readonly (readonly [variable: string, token: 
   ['--ui-checkbox-mixed-background', 'color.brand.primary'],
   ['--ui-checkbox-mixed-border', 'color.brand.primary'],
 ];
+
+/** The tokens as variables, and the variables of the control kit fed from them. */
+export function skinRootCss(tokens: SkinTokens): string {
+  const kit = vendorTokenVariables.map(([variable, token]) => {
+    const value = tokens[token];
+    if (value === undefined) throw new Error(`The control kit needs the token ${token}`);
+    return { token, line: `  ${variable}: ${value};` };
+  });
+  const kitLines = (family = '') => kit.filter(({ token }) => token.startsWith(family)).map(({ line }) => line);
+  const variables = Object.keys(tokens)
+    .toSorted()
+    .map((token) => `  ${skinCssVariableName(token)}: ${tokens[token]};`);
+  return [
+    rule(':root', [...variables, ...kitLines()]),
+    // Set again on the controls themselves: a style sheet that is loaded later may define them on the root.
+    rule('html[data-skin] .ui-skel', kitLines('color.skeleton.')),
+    rule('html[data-skin] .ui-switch', kitLines('color.switch.')),
+  ].join('\n');
+}
+
+export const rule = (selector: string, lines: readonly string[]): string => `${selector} {\n${lines.join('\n')}\n}`;

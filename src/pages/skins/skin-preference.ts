@@ -95,7 +95,7 @@ function builtinSkinDefinitionFor(document: Document, skinId: BuiltinSkinId): Sk
   return adapted;
 }
 
-function adaptedTo(document: Document, definition: SkinDefinition): SkinDefinition {
+export function adaptedTo(document: Document, definition: SkinDefinition): SkinDefinition {
   if (isMacPlatform(document)) {
     return {
       ...definition,

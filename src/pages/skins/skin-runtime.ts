@@ -1,6 +1,6 @@
 import { defaultSkinDefinition } from './builtin-skins.ts';
-import { compileSkin, skinRootCss, type SkinCompileOptions, type SkinCompileResult } from './compile-skin.ts';
-import { vendorTokenVariables } from './kit-variables.ts';
+import { compileSkin, type SkinCompileOptions, type SkinCompileResult } from './compile-skin.ts';
+import { skinRootCss, vendorTokenVariables } from './kit-variables.ts';
 import { resolveSkinAssets, type SkinAssetUrls } from './skin-assets.ts';
 import { skinCssVariableName } from './skin-definition.ts';
 
