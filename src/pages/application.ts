@@ -1,30 +1,42 @@
 import './styles/index.css';
 import { createPinia } from 'pinia';
-import { createApp } from 'vue';
+import { createApp, watch } from 'vue';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import App from './App.vue';
 import { useAuthStore } from './auth/index.ts';
 import { catchLinks } from './kit/links.ts';
+import { useLocalCliChatStore } from './local-cli-chat/index.ts';
 import { appRouter } from './router/index.ts';
 import { applyInitialSkin, install as installSkins } from './skins/index.ts';
 import { synchronizeOfficialModelCatalog } from './stores/models/official-models.ts';
 import { useStartupStore } from './stores/startup.ts';
 
-const LONGEST_BLANK_MS = 150;
+const LONGEST_BLANK_MS = 250;
 
 catchLinks(window);
-// The first view is on its way while the rest gets ready.
 const application = createApp(App).use(createPinia()).use(appRouter);
 
 // Mostly the host has the answers ready, and what is drawn first is what the user gets to see.
-const auth = useAuthStore();
-const signIn = auth.restore().then(async () => {
-  const isKnown = auth.canBootstrapAuthenticatedData && (await auth.initializeLocalCliAuthentication());
-  // The composer waits for the service's models.
-  if (isKnown && auth.userId) void synchronizeOfficialModelCatalog(auth.userId, auth.localCliAuthenticationGeneration);
-});
-const answers = Promise.all([useStartupStore().runPreflight(), signIn]);
+const answers = prepareChat();
 await applyInitialSkin();
 await boundedWait(answers, LONGEST_BLANK_MS).catch(() => {});
 
 application.use({ install: installSkins }).mount('#app');
+
+/** For whoever is signed in already: a new message can be written as soon as there is a composer. */
+async function prepareChat(): Promise<void> {
+  const [auth, startup] = [useAuthStore(), useStartupStore()];
+  const signIn = auth.restore().then(async () => {
+    const isKnown = auth.canBootstrapAuthenticatedData && (await auth.initializeLocalCliAuthentication());
+    if (!isKnown || !auth.userId) return false;
+    // It takes longest.
+    void synchronizeOfficialModelCatalog(auth.userId, auth.localCliAuthenticationGeneration);
+    return true;
+  });
+  const [isSignedIn] = await Promise.all([signIn, startup.runPreflight()]);
+  if (!isSignedIn || !startup.completed) return;
+  const chat = useLocalCliChatStore();
+  void chat.initialize();
+  const isReady = (): boolean => chat.status === 'ready' && chat.executionSelectionOptions.status === 'ready';
+  await new Promise<void>((resolve) => void watch(isReady, () => resolve(), { once: true, flush: 'sync' }));
+}

@@ -1,5 +1,7 @@
 import type { RouteRecordRaw } from 'vue-router';
 import { pageBridge } from '#pages/platform/index.ts';
+import LocalCliChatView from '#pages/views/local-cli/LocalCliChatView.vue';
+import LocalCliWorkspaceView from '#pages/views/local-cli/LocalCliWorkspaceView.vue';
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -21,13 +23,13 @@ const localWorkbench: RouteRecordRaw[] = hasLocalCliChatBridge
   ? [
       {
         path: '/local-cli',
-        component: () => import('#pages/views/local-cli/LocalCliWorkspaceView.vue'),
+        component: LocalCliWorkspaceView,
         redirect: '/local-cli-chat',
         children: [
           {
             path: '/local-cli-chat',
             name: 'local-cli-chat',
-            component: () => import('#pages/views/local-cli/LocalCliChatView.vue'),
+            component: LocalCliChatView,
           },
           {
             path: '/local-cli-plugins',

@@ -10,30 +10,28 @@ import { synchronizeOfficialModelCatalog } from './official-models.ts';
 const refreshInterval = 60_000;
 const retryInterval = 20_000;
 
+provideModelCatalog(() => {
+  const { supported, snapshot, error, initialize } = useModelProvidersStore();
+  return { supported, snapshot, error, initialize, synchronizeOfficialModelCatalog: synchronizeIfPossible };
+});
+
+/** While the service cannot be reached, the user's own providers go on working. */
+async function synchronizeIfPossible(...signIn: Parameters<typeof synchronizeOfficialModelCatalog>): Promise<boolean> {
+  if (await synchronizeOfficialModelCatalog(...signIn)) return true;
+  const providers = useModelProvidersStore();
+  const isLoaded = providers.snapshot !== null || (await providers.initialize());
+  return isLoaded && providers.snapshot!.suppliers.some(({ models }) => models.length > 0);
+}
+
 /**
- * Gives the chat its models and follows the service's own ones whenever the user comes back to the window. Answers what
- * loads the catalog of an account.
+ * Follows the service's own models whenever the user comes back to the window. Answers what loads the catalog of an
+ * account.
  */
 export function useModelCatalogSession(): () => Promise<void> {
   const auth = useAuthStore();
   let loaded: Ticket | undefined;
   let isRefreshing = false;
   let refreshedAt = -Infinity;
-
-  provideModelCatalog(() => {
-    const { supported, snapshot, error, initialize } = useModelProvidersStore();
-    return { supported, snapshot, error, initialize, synchronizeOfficialModelCatalog: synchronizeIfPossible };
-  });
-
-  /** While the service cannot be reached, the user's own providers go on working. */
-  async function synchronizeIfPossible(
-    ...signIn: Parameters<typeof synchronizeOfficialModelCatalog>
-  ): Promise<boolean> {
-    if (await synchronizeOfficialModelCatalog(...signIn)) return true;
-    const providers = useModelProvidersStore();
-    const isLoaded = providers.snapshot !== null || (await providers.initialize());
-    return isLoaded && providers.snapshot!.suppliers.some(({ models }) => models.length > 0);
-  }
 
   async function synchronize(force: boolean): Promise<boolean> {
     const { userId, localCliAuthenticationGeneration: generation } = auth;
