@@ -24,6 +24,12 @@ export default defineConfig({
             },
             // Apart, as Chinese makes the browser keep every letter of a script in twice the room.
             { name: 'texts', test: /app-shared.src.messages.[\w-]+\.json/, priority: 1 },
+            // Apart from the screens, for the same reason as the libraries.
+            {
+              name: 'stores',
+              test: /src.pages.(assets.(icons.index|builtin-assets)|local-cli-chat.index|stores.billing.billing-session)\.ts/,
+              priority: 1,
+            },
             { name: 'start', test: /src.pages.(main\.ts|views.local-cli.LocalCli\w+View\.vue)$/ },
           ],
         },
