@@ -6,7 +6,7 @@ import type { Conversations } from './conversations.ts';
 import type { createHistories } from './histories.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
-import { emptyHistoryState, type OptimisticSubmission } from './records.ts';
+import { emptyHistoryState, type WithdrawnText } from './records.ts';
 import type { SessionLists } from './session-lists.ts';
 import { createTimeline } from './timeline.ts';
 
@@ -50,7 +50,7 @@ export function createActiveConversation({ conversations, snapshot, histories, l
       const isForgotten = activeSession.value !== undefined && lists.isForgotten(activeSession.value);
       return isForgotten || (stored.value?.temporaryState ?? 'active') !== 'active';
     }),
-    activeWithdrawn: computed((): readonly OptimisticSubmission[] => shown.value.withdrawn),
+    activeWithdrawn: computed((): readonly WithdrawnText[] => shown.value.withdrawn),
     activeWorkingDirectory: computed(() => stored.value?.workingDirectory || shown.value.workingDirectory.value),
 
     ...createTimeline(activeRuntime, activeHistory, activeMessages),

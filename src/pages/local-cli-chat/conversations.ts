@@ -30,7 +30,7 @@ import {
 import { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
 import { createDraft, deliver, targetOf } from './message-delivery.ts';
 import { createSubmission } from './optimistic-submission.ts';
-import { emptyComposerEditor, type ComposerEditor, type OptimisticSubmission } from './records.ts';
+import { emptyComposerEditor, type ComposerEditor, type OptimisticSubmission, type WithdrawnText } from './records.ts';
 import { omit } from './plain-values.ts';
 import { registerFiles, withFilesAgain } from './registered-files.ts';
 import type { SendOptions } from './surface.ts';
@@ -59,7 +59,7 @@ export class Conversation {
   /** Messages whose turn was seen, until the agent's store is known to have them. */
   readonly unstored = shallowReactive(new Map<string, Message>());
   /** What was taken out of the queue. */
-  readonly withdrawn: OptimisticSubmission[] = [];
+  readonly withdrawn: WithdrawnText[] = [];
   /** Messages leave in the order in which they were entered. */
   readonly deliveries = new SerialQueue();
 
@@ -474,7 +474,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   }
 
   function withdraw(message: Message): void {
-    message.conversation.withdrawn.push(message.submission);
+    message.conversation.withdrawn.push({ text: message.content.text, time: now() });
     drop(message);
   }
 

@@ -87,6 +87,13 @@ export interface ComposerEditor {
 
 export const emptyComposerEditor: ComposerEditor = { text: '', pendingFiles: [], resources: [] };
 
+/** What a message said that was taken out of the queue. */
+export interface WithdrawnText {
+  readonly text: string;
+  /** When it left. */
+  readonly time: number;
+}
+
 /** A message as the page shows it until the host has it. */
 export interface OptimisticSubmission {
   readonly operationId: string;

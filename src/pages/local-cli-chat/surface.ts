@@ -63,6 +63,7 @@ import type {
   ProjectCatalogState,
   SessionGroupSelector,
   SessionListState,
+  WithdrawnText,
 } from './records.ts';
 
 /** What the bridge answers to an operation. */
@@ -163,7 +164,7 @@ interface ActiveConversation {
   /** Messages that the host does not show yet; those with an `error` have returned to the composer. */
   readonly activeSubmissions: readonly OptimisticSubmission[];
   /** What was taken out of the queue, oldest first. */
-  readonly activeWithdrawn: readonly OptimisticSubmission[];
+  readonly activeWithdrawn: readonly WithdrawnText[];
   readonly workingDirectoryMissing: boolean;
   readonly activeActivitySummary: SessionActivitySummary | undefined;
   readonly activeSessionFileDiffTotals: { readonly added: number; readonly removed: number };

@@ -1,5 +1,5 @@
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
-import { useLocalCliChatStore, type ComposerEditor, type OptimisticSubmission } from '#pages/local-cli-chat/index.ts';
+import { useLocalCliChatStore, type ComposerEditor, type WithdrawnText } from '#pages/local-cli-chat/index.ts';
 import { textsOf } from '../timeline/turn-presentation.ts';
 
 /** Brings what was sent in this session, and what a cancelled queue held, back into an empty composer, the newest first. */
@@ -21,14 +21,12 @@ export function useRecall(): () => boolean {
   };
 }
 
-function enteredTexts(turns: readonly UnifiedTurn[], withdrawn: readonly OptimisticSubmission[]): string[] {
+function enteredTexts(turns: readonly UnifiedTurn[], withdrawn: readonly WithdrawnText[]): string[] {
   let time = 0;
   const sent = turns.map(({ items, startedAt = '' }) => {
     const parts = items.flatMap((item) => (item.type === 'user_message' ? textsOf(item.parts) : []));
     time = Date.parse(startedAt) || time;
     return { text: parts.join('\n\n'), time };
   });
-  return [...sent, ...withdrawn.map(({ text, submittedAt }) => ({ text, time: Date.parse(submittedAt) }))]
-    .toSorted((a, b) => a.time - b.time)
-    .flatMap(({ text }) => text.trim() || []);
+  return [...sent, ...withdrawn].toSorted((a, b) => a.time - b.time).flatMap(({ text }) => text.trim() || []);
 }
