@@ -102,6 +102,12 @@ test('read back, nothing is active, nothing can be stopped, and an end stays an 
   expect(projector.getLegacyBackgroundTasks().map(({ active }) => active)).toEqual([false, false]);
 });
 
+test('a command that a subagent runs is no subagent', () => {
+  const { read, summary } = session();
+  read(system('task_started', { task_id: 'a', owned_by_subagent: true, task_type: 'local_bash', description: 'ls' }));
+  expect(summary()).toMatchObject({ subagents: [], backgroundTasks: [{ title: 'ls' }] });
+});
+
 test('the plan keeps the order in which it was asked for', () => {
   const { read, summary } = session();
   const steps = () => summary().plan.steps.map(({ title, status }) => `${title} ${status}`);

@@ -240,7 +240,10 @@ export class ClaudeSessionActivityProjector {
     const nativeTaskId = normalizeActivityText(raw.task_id ?? raw.taskId, NATIVE_ID);
     if (!nativeTaskId) return;
     const toolUseId = normalizeActivityText(raw.tool_use_id ?? raw.toolUseId, NATIVE_ID);
-    const ownKind = (raw.owned_by_subagent ?? raw.ownedBySubagent) === true ? 'subagent' : 'background_task';
+    // A subagent also owns the commands that it runs.
+    const isCommand = (raw.task_type ?? raw.taskType) === 'local_bash';
+    const isSubagent = (raw.owned_by_subagent ?? raw.ownedBySubagent) === true && !isCommand;
+    const ownKind = isSubagent ? 'subagent' : 'background_task';
     const activityId =
       this.#idOfToolUse.get(toolUseId ?? '') ??
       this.#idOfNativeTask.get(nativeTaskId) ??
