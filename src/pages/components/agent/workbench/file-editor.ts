@@ -54,6 +54,8 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
 
   return {
     isEditing: computed(() => draft.value !== undefined),
+    /** Something was written since the user began. */
+    isWritten: computed(() => draft.value?.text !== draft.value?.base),
     isSaving,
     canSave,
     /** The file has been written by somebody else since the user began. */
