@@ -1,5 +1,6 @@
 /** What ends with the program or the sign-in, by the names under which the user knows it. */
 import { onScopeDispose, watch } from 'vue';
+import { boundedWait } from '#app-shared/base/clock.ts';
 import { cutGraphemes } from '#app-shared/base/text.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
@@ -9,6 +10,11 @@ import { useKeptTextStore } from './kept-text.ts';
 import { uiConfirm } from './ui-feedback.ts';
 
 const LONGEST_NAME = 40;
+const LONGEST_READING_MS = 2_000;
+
+/** On other pages nobody hears how the chats go on. */
+const readChats = (): Promise<void> =>
+  boundedWait(useLocalCliChatStore().reconcileSnapshot(), LONGEST_READING_MS).catch(() => {});
 
 function unfinishedWork(): string[] {
   const files = useFileDrafts().unsaved.map((path) => path.split(/[\\/]/).at(-1)!);
@@ -36,7 +42,10 @@ function line(key: string, names: readonly string[]): string {
 }
 
 /** What a sign-out would end or remove, a line for each kind. */
-export const workLostBySignOut = (): string => [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
+export async function workLostBySignOut(): Promise<string> {
+  await readChats();
+  return [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
+}
 
 /** Has the program ask before it quits in the middle of something. */
 export function useQuitQuestion(): void {
@@ -46,6 +55,7 @@ export function useQuitQuestion(): void {
     (isThere) => desktopApi?.noteUnfinishedWork(isThere),
   );
   const stop = desktopApi?.onQuitAsked(async () => {
+    await readChats();
     const message = unfinishedWork().join('\n');
     const confirmText = translate('unfinishedWork.quit');
     const title = translate('unfinishedWork.quitTitle');

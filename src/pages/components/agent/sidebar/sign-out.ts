@@ -7,7 +7,7 @@ import { workLostBySignOut } from '#pages/stores/unfinished-work.ts';
 
 /** Asks only when something would be lost. */
 export async function confirmSignOut(): Promise<void> {
-  const message = workLostBySignOut();
+  const message = await workLostBySignOut();
   if (message === '') return signOut().catch(() => {});
   await uiConfirm({
     title: translate('profile.logoutConfirm'),
