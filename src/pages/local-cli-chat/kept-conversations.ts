@@ -85,9 +85,11 @@ export function keepConversations({
     for (const address of new Set([...before.keys(), ...now.keys()])) kept.keep(address, now.get(address) ?? '');
   });
 
-  /** The page knows a message first, and the host's queue knows it after a reload too. */
+  /** The page knows a message first, also when it has returned, and the host's queue knows it after a reload too. */
   function waitingIn(conversation: Conversation): LeftMessage[] {
-    const queue = runtimeOf(snapshot.value, conversation.session.value)?.queue ?? [];
+    const queue = (runtimeOf(snapshot.value, conversation.session.value)?.queue ?? []).filter(
+      ({ operationId }) => conversations.messages.value.get(operationId)?.outcome !== 'failed',
+    );
     const waiting = [
       ...[...left.values()].filter((message) => message.conversation === conversation),
       ...queue.map(({ operationId, enqueuedAt, parts }) => ({

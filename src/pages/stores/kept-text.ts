@@ -5,7 +5,7 @@ import { parseJson } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kept-files.ts';
 
-/** Between two writings. The first words after a rest, or what is pasted, are kept at once. */
+/** Between two writings while somebody types. The first words after a rest, and what has been sent, are written at once. */
 const WRITE_PAUSE_MS = 300;
 
 /**
@@ -30,7 +30,9 @@ export const useKeptTextStore = defineStore('keptText', () => {
     if ((texts.get(address) ?? '') === text) return;
     if (text === '') texts.delete(address);
     else texts.set(address, text);
-    writing ??= setTimeout(write, Math.max(0, writtenAt + WRITE_PAUSE_MS - performance.now()));
+    if (text === '') clearTimeout(writing);
+    else if (writing !== undefined) return;
+    writing = setTimeout(write, text === '' ? 0 : writtenAt + WRITE_PAUSE_MS - performance.now());
   }
 
   function keepFiles(address: string, kept: readonly KeptFile[]): void {
