@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
@@ -76,26 +76,29 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
 
 test('the agent of a new chat starts while its message is written, and leaves nothing when that does not come', async () => {
   const { workbench, home } = desk;
-  const idOfNext = async (): Promise<string> => {
+  const idOfNext = async (open: () => Promise<void>): Promise<string> => {
     const before = new Set(agents());
-    await workbench.startNewChat();
+    await open();
     await workbench.composer.fill('');
     await workbench.composer.pressSequentially('say: I was ready.');
-    const isNew = (command: string): boolean => !before.has(command) && command.includes('--session-id');
+    const isNew = (command: string): boolean =>
+      !before.has(command) && command.includes('--session-id') && !command.includes('--no-session-persistence');
     await expect.poll(() => agents().some(isNew), PATIENT).toBe(true);
     return /--session-id (\S+)/.exec(agents().find(isNew)!)![1]!;
   };
-  const filesOf = (id: string) => readdirSync(home, { recursive: true }).filter((file) => String(file).includes(id));
+  const filesOf = (id: string) => globSync(`{.claude,.config,.varlune}/**/*${id}*`, { cwd: home });
 
-  const left = await idOfNext();
-  // Whoever comes back to a text gets an agent for it at once.
-  await workbench.composer.fill('');
+  const left = await idOfNext(() => workbench.startNewChat());
   await workbench.part('localCliWorkspaceSidebar-incognito').click();
   await expect.poll(() => agents().join('\n'), PATIENT).not.toContain(left);
   expect(filesOf(left)).toEqual([]);
-  await workbench.part('localCliChatView-incognitoClose').click();
 
-  const ready = await idOfNext();
+  // Whoever comes back to the new chat that he has asked for gets an agent for it at once.
+  const ready = await idOfNext(async () => {
+    const close = workbench.part('localCliChatView-incognitoClose');
+    await close.click();
+    await close.waitFor({ state: 'hidden' });
+  });
   await workbench.composer.press('Enter');
   await workbench.waitForAnswer('I was ready.');
   await expect.poll(() => filesOf(ready)).not.toEqual([]);
