@@ -413,10 +413,11 @@ async function openHands() {
     /** As a click in the taskbar does. */
     activateWindow: () => askForWindow('_NET_ACTIVE_WINDOW'),
     moveTo,
-    /** Until it has drawn itself, a page is told of no pointer. */
+    /** Until it has drawn itself, a page is told of no pointer, or only that it moves. */
     async reach(window: ShellWindow, run: (code: string) => Promise<unknown>): Promise<void> {
       await run('window.isReached = false; onpointermove = () => (window.isReached = true); 0');
-      for (let step = 0; !(await run('window.isReached')); step++) {
+      const hasDrawn = 'performance.getEntriesByType("paint").length > 0';
+      for (let step = 0; !(await run(`window.isReached && ${hasDrawn}`)); step++) {
         const { x, y } = await window.bounds();
         moveTo(x + 100 + (step % 100), y + 100);
       }
