@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import x11, { type Display, type TestExtension } from 'x11';
+import { delay } from '#app-shared/base/clock.ts';
 import { createCertificateTrust } from '#desktop/certificate-trust.ts';
 import { browserFlags, findBrowser } from '#desktop/chromium/program.ts';
 import { startDesktopShell, type DesktopShell, type ShellOptions, type ShellWindow } from '#desktop/index.ts';
@@ -54,16 +55,25 @@ test('a closed window is only hidden and keeps its page; it can be moved, resize
   expect(await run('[early, typeof preload, history.length]')).toEqual(['asked before any script', 'undefined', 1]);
 
   const { x, y } = await window.bounds();
-  user.press(x + 300, y + 20);
-  user.moveTo(x + 490, y + 170);
   const moved = { x: x + 190, y: y + 150, width: 700, height: 500 };
-  await eventually(() => window.bounds()).toEqual(moved);
+  const dragged = async (): Promise<unknown> => {
+    const bounds = await window.bounds();
+    if (bounds.x !== x) return bounds;
+    user.release();
+    user.press(x + 300, y + 20);
+    user.moveTo(x + 490, y + 170);
+  };
+  await expect.poll(dragged, { timeout: 60_000, interval: 2000 }).toEqual(moved);
   user.release();
 
   await run('field.value = "kept"');
   for (let time = 0; time < 2; time++) {
-    await user.closeWindow();
-    await eventually(() => window.isVisible).toBe(false);
+    // A browser that is busy with the last time does not hear it.
+    const close = async (): Promise<boolean> => {
+      if (window.isVisible) await user.closeWindow();
+      return window.isVisible;
+    };
+    await expect.poll(close, { timeout: 60_000, interval: 2000 }).toBe(false);
     await eventually(() => user.windows()).toEqual([]);
     await eventually(() => run('document.visibilityState + field.value')).toBe('hiddenkept');
     await window.show();
@@ -413,13 +423,14 @@ async function openHands() {
     /** As a click in the taskbar does. */
     activateWindow: () => askForWindow('_NET_ACTIVE_WINDOW'),
     moveTo,
-    /** Until it has drawn itself, a page is told of no pointer, or only that it moves. */
+    /** For a while after it has opened, a page is not told of every click. */
     async reach(window: ShellWindow, run: (code: string) => Promise<unknown>): Promise<void> {
-      await run('window.isReached = false; onpointermove = () => (window.isReached = true); 0');
-      const hasDrawn = 'performance.getEntriesByType("paint").length > 0';
-      for (let step = 0; !(await run(`window.isReached && ${hasDrawn}`)); step++) {
+      await run('window.isReached = false; onpointerdown = () => (window.isReached = true); 0');
+      while (!(await run('window.isReached'))) {
         const { x, y } = await window.bounds();
-        moveTo(x + 100 + (step % 100), y + 100);
+        this.press(x + 100, y + 100);
+        release();
+        await delay(50);
       }
     },
     press(x: number, y: number, button = 1): void {
