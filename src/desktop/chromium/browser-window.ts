@@ -47,13 +47,11 @@ export class BrowserWindow {
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
 
-  /** Else the desktop's frame stays, and moves the window. */
-  get canLoseTitleBar(): boolean {
-    return this.#parts.x !== undefined;
-  }
-
-  /** Else it is only minimised, and the user brings it back without asking us. */
-  get canBeHidden(): boolean {
+  /**
+   * Whether the desktop hides it and takes its frame away. Else the frame stays, and moves the window, which is only
+   * minimised, and brought back without asking us.
+   */
+  get isManaged(): boolean {
     return this.#parts.x !== undefined;
   }
 

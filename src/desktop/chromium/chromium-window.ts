@@ -283,7 +283,7 @@ export class ChromiumWindow implements ShellWindow {
     const options = {
       origin: this.#shell.origin,
       channel: randomUUID(),
-      ownTitleBar: this.#options.titleBar === false && frame.canLoseTitleBar,
+      ownTitleBar: this.#options.titleBar === false && frame.isManaged,
       systemTitleBar: process.platform !== 'linux' && !this.#shell.headless,
       editMenu: this.#shell.editMenu,
     };
@@ -374,7 +374,7 @@ export class ChromiumWindow implements ShellWindow {
     const frame = await this.#shown.promise;
     const { windowState = 'normal', left, top, width, height } = await frame.bounds();
     if (windowState === 'normal') this.#normalBounds = { x: left, y: top, width, height };
-    if (this.#isWithdrawn && !frame.canBeHidden && windowState !== 'minimized') this.#noteShown();
+    if (this.#isWithdrawn && !frame.isManaged && windowState !== 'minimized') this.#noteShown();
     // A hidden window is minimised as well; shown again, it is what it was before.
     if (!this.#isHidden) this.#state = windowState;
   }

@@ -39,8 +39,9 @@ export async function outputOf(program: string, args: readonly string[], options
 }
 
 /**
- * Starts a program that outlives this one. It may have windows: on Windows `windowsHide` would hide them too. Answers its exit code, or nothing when it still runs after `graceMs`:
- * openers end at once when they fail, and some stay as long as the program that they opened.
+ * Starts a program that outlives this one. It may have windows: on Windows `windowsHide` would hide them too. Answers its
+ * exit code, or nothing when it still runs after `graceMs`: openers end at once when they fail, and some stay as long as
+ * the program that they opened.
  */
 export function launchProgram(
   program: string,

@@ -2,19 +2,13 @@ import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { readWithPatience, writeFileAtomically } from './atomic-write.ts';
-import { isMissingFile } from './errors.ts';
+import { CodedError, isMissingFile } from './errors.ts';
 import { sha256Hex } from './hash.ts';
 
 export type AccountStoreFailure = 'invalid_account_id' | 'invalid_document' | 'revision_must_increase';
 
-export class AccountStoreError extends Error {
+export class AccountStoreError extends CodedError<AccountStoreFailure> {
   override readonly name = 'AccountStoreError';
-  readonly code: AccountStoreFailure;
-
-  constructor(code: AccountStoreFailure, options?: ErrorOptions) {
-    super(code, options);
-    this.code = code;
-  }
 }
 
 export interface AccountStoreOptions<Document> {

@@ -1,16 +1,12 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { systemClock } from '#app-shared/base/clock.ts';
+import { CodedError } from './errors.ts';
 
 export type DownloadFailure = 'too_large' | 'idle' | 'too_slow' | 'digest_mismatch' | 'size_mismatch';
 
-export class DownloadError extends Error {
+export class DownloadError extends CodedError<DownloadFailure> {
   override readonly name = 'DownloadError';
-  readonly code: DownloadFailure;
-  constructor(code: DownloadFailure) {
-    super(code);
-    this.code = code;
-  }
 }
 
 export interface DownloadOptions {

@@ -15,16 +15,11 @@ import {
 import type { Codec, Infer } from '#shared-types/codec.ts';
 import type { ManagedCliTool } from '#shared-types/desktop-records.ts';
 import { writeFileAtomically } from '../kit/atomic-write.ts';
-import { isMissingFile } from '../kit/errors.ts';
+import { CodedError, isMissingFile } from '../kit/errors.ts';
 
 /** Its message is its code. */
-export class ManagedCliStorageError extends Error {
+export class ManagedCliStorageError extends CodedError<string> {
   override readonly name = 'ManagedCliStorageError';
-  readonly code: string;
-  constructor(code: string) {
-    super(code);
-    this.code = code;
-  }
 }
 
 export const isVersionText = (text: string): boolean => /^\d+\.\d+\.\d+(-[a-z\d.-]+)?$/i.test(text);

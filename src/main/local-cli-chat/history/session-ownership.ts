@@ -16,6 +16,7 @@ import {
 } from '#shared-types/codec.ts';
 import { type SessionRef, sessionHostKey, vendorType } from '#shared-types/local-cli-chat/session.ts';
 import { AccountStore, AccountStoreError } from '../../kit/account-store.ts';
+import { CodedError } from '../../kit/errors.ts';
 
 const trimmed = (maximum: number): Validator<string> => {
   const identifier = identifierValue(maximum);
@@ -90,14 +91,8 @@ type StorageFailure =
   | 'session_ownership_unavailable'
   | 'session_ownership_revision_must_increase';
 
-export class LocalCliSessionOwnershipStorageError extends Error {
+export class LocalCliSessionOwnershipStorageError extends CodedError<StorageFailure> {
   override readonly name = 'LocalCliSessionOwnershipStorageError';
-  readonly code: StorageFailure;
-
-  constructor(code: StorageFailure, options?: ErrorOptions) {
-    super(code, options);
-    this.code = code;
-  }
 }
 
 /** What a caller has seen of a session. */

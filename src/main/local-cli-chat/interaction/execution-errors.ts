@@ -7,6 +7,7 @@ import {
 } from '#shared-types/local-cli-chat/errors.ts';
 import { errorMessage } from '#main/kit/errors.ts';
 import { CliCredentialResolutionError } from '../credential-resolution/index.ts';
+import { CodedError } from '../../kit/errors.ts';
 
 /** What may be told to the page as it is, with the place where it belongs. */
 const publicErrors = {
@@ -30,14 +31,8 @@ const isPublicErrorCode = (code: string | undefined): code is PublicErrorCode =>
 export const publicReason = (reason: string | undefined): PublicErrorCode =>
   isPublicErrorCode(reason) ? reason : 'unsupported_capability';
 
-export class SessionExecutionError extends Error {
+export class SessionExecutionError extends CodedError<PublicErrorCode> {
   override readonly name = 'SessionExecutionError';
-  readonly code: PublicErrorCode;
-
-  constructor(code: PublicErrorCode) {
-    super(code);
-    this.code = code;
-  }
 }
 
 export function toErrorResult(failure: unknown): FailedResult {

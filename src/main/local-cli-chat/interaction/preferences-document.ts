@@ -1,13 +1,8 @@
 import type { Codec } from '#shared-types/codec.ts';
+import { CodedError } from '../../kit/errors.ts';
 
-export class PreferencesError extends Error {
+export class PreferencesError extends CodedError<string> {
   override readonly name = 'PreferencesError';
-  readonly code: string;
-
-  constructor(code: string, options?: ErrorOptions) {
-    super(code, options);
-    this.code = code;
-  }
 }
 
 /** Whoever asked for what does not fit is told so by a code. */

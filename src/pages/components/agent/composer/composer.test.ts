@@ -231,33 +231,25 @@ describe('an Enter that comes before the model is settled', () => {
   });
 });
 
-it('an Enter asks again for a model that could not be looked up, and says why the message stays', async () => {
+it.each([
+  { why: 'could not be looked up, and asks for it again', answer: errorResult('vendor_unavailable'), isAsked: true },
+  { why: 'is not there at all', answer: succeeded({ status: 'unavailable' as const, suppliers: [] }), isAsked: false },
+])('an Enter says why the message stays when the model of a session $why', async ({ answer, isAsked }) => {
   const host = new FakeHost();
   const { ref } = host.addSession('stored');
-  const answer = host.answers.resolveExecutionSelection;
-  host.answers.resolveExecutionSelection = () => errorResult('vendor_unavailable');
+  const { resolveExecutionSelection } = host.answers;
+  host.answers.resolveExecutionSelection = () => answer;
   const { chat, write, press, arrived, field } = await openComposer({ host });
   await chat.selectSession({ session: ref });
   await write('go');
   await press('Enter');
   expect([arrived(), field.element.value]).toEqual([[], 'go']);
   expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error' }]);
+  if (!isAsked) return;
 
-  host.answers.resolveExecutionSelection = answer;
+  host.answers.resolveExecutionSelection = resolveExecutionSelection;
   await press('Enter');
   expect([arrived(), field.element.value]).toEqual([['go'], '']);
-});
-
-it('an Enter says why the message stays when there is no model for the session at all', async () => {
-  const host = new FakeHost();
-  const { ref } = host.addSession('stored');
-  host.answers.resolveExecutionSelection = () => succeeded({ status: 'unavailable', suppliers: [] });
-  const { chat, write, press, arrived, field } = await openComposer({ host });
-  await chat.selectSession({ session: ref });
-  await write('go');
-  await press('Enter');
-  expect([arrived(), field.element.value]).toEqual([[], 'go']);
-  expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error' }]);
 });
 
 describe('credits', () => {
