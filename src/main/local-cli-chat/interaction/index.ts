@@ -109,6 +109,7 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
     catalog: suppliers,
     existingSessions,
     defaultWorkingDirectory: draftDirectories,
+    stateOfFolder: runtime.stateOfFolder,
     getCapabilities: () => ({
       claude_code: registry.getCapabilities('claude_code'),
       codex: registry.getCapabilities('codex'),

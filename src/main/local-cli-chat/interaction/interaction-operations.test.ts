@@ -53,6 +53,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     submitted: succeeded({ status: 'accepted', session, turnId: 't' }) as ResultEnvelope<SubmitMessageResult>,
     normalize: async (selection: SelectionChoice): Promise<SelectionChoice | undefined> => selection,
     stopped: Promise.resolve(),
+    folder: 'trusted' as string | undefined,
     modes: [] as PermissionMode[],
     accepted: vi.fn<() => void>(),
     listCommands: vi.fn<() => Promise<ComposerCommand[]>>(async () => []),
@@ -106,6 +107,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
       lend: async (contextId) => `/chats/${contextId}`,
       takeBack: async (contextId) => void world.newChats.push(`${contextId} given back`),
     },
+    stateOfFolder: async () => world.folder,
     getCapabilities: () => ({ claude_code: claude, codex: {} }) as CapabilitiesByVendor,
     remoteCaller: { current: () => world.remote },
     readLocale: () => world.locale,
@@ -253,14 +255,17 @@ test('a session that is written to gets its agent, and the mode of the account u
   const show = (shown?: SessionRef) =>
     operations.setActiveSession({ operationId: 'o', ...(shown && { session: shown }), writing: true });
   await operations.setActiveSession({ operationId: 'o', session });
+  world.folder = undefined;
+  await show(session);
   expect(world.prepare).not.toHaveBeenCalled();
+  world.folder = 'trusted';
   await show(session);
   expect(world.prepare).toHaveBeenCalledTimes(1);
   world.live = { ...fakeRecord(), accountModeAtStart: 'ask' };
   await show(session);
   world.context = { ...stored, permissionMode: 'full_access', sendability: { canSend: false } };
   await show(session);
-  expect(world.modes).toEqual(['ask', 'ask', 'full_access']);
+  expect(world.modes).toEqual(['ask', 'ask', 'ask', 'full_access']);
   expect(world.prepare).toHaveBeenCalledTimes(2);
 
   world.live = world.context = undefined;

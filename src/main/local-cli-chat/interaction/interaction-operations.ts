@@ -17,10 +17,11 @@ import type {
   SelectionChoice,
   WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/snapshots.ts';
-import type { NewChat } from './live-sessions.ts';
+import type { ExistingSessionContext, NewChat } from './live-sessions.ts';
 import { DraftOperations, type DraftOperationsOptions } from './draft-operations.ts';
 import type { DefaultDraftWorkingDirectory } from './default-draft-working-directory.ts';
 import type { ExistingSessionContextResolver } from './existing-session-context.ts';
+import type { PreparedChatOptions } from './prepared-chat.ts';
 import { InteractionRegistry } from './interaction-registry.ts';
 import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
 import type {
@@ -64,7 +65,8 @@ export interface LocalSessionExecution extends SessionExecution {
   getRuntime(session: SessionRef): (RuntimeRecord & { accountModeAtStart?: PermissionMode }) | undefined;
 }
 
-export interface InteractionOperationsOptions extends Omit<DraftOperationsOptions, 'callerOf' | 'bumpRevision'> {
+export interface InteractionOperationsOptions
+  extends Omit<DraftOperationsOptions, 'callerOf' | 'bumpRevision'>, Pick<PreparedChatOptions, 'stateOfFolder'> {
   defaultWorkingDirectory: Pick<DefaultDraftWorkingDirectory, 'resolve' | 'lend' | 'takeBack'>;
   revisionClock: RevisionClock;
   /** The controller gets its drafts and prompts from here. */
@@ -159,13 +161,21 @@ export class InteractionOperations {
       const chosen = execution.setPermissionMode({ session, permissionMode: context.permissionMode });
       if (!chosen.ok) return chosen;
     }
-    const canStart = record !== undefined || !context?.acceptedRuntimeProjection;
+    if (!writing || context?.sendability.canSend === false) return succeeded(undefined);
+    const canStart =
+      record !== undefined || (!context?.acceptedRuntimeProjection && (await this.#asksNothing(context)));
     // The message will find the agent running. Should it not start, that message tells why.
-    if (writing && canStart && context?.sendability.canSend !== false && lease?.assertCurrent() !== false) {
+    if (canStart && latest.isCurrent && lease?.assertCurrent() !== false) {
       // The start outlasts this request and its lease. The end of the sign-in stops it all the same.
       void execution.prepareSessionRuntime(session, operationId);
     }
     return succeeded(undefined);
+  }
+
+  /** A question about the folder would take the keys of whoever is writing. The message asks it. */
+  async #asksNothing(context: ExistingSessionContext | undefined): Promise<boolean> {
+    const state = context && (await this.#options.stateOfFolder(context.workingDirectory).catch(() => undefined));
+    return state !== undefined;
   }
 
   /** While its first message is written the agent starts. Nobody sees that, and another chat on screen ends it. */
