@@ -160,6 +160,24 @@ test('whoever is new finds something on each page', async () => {
   await carla.connection.stop();
 });
 
+test('a computer on which two people sign in is one machine, and an archived agent stays as it is', async () => {
+  const [ann, bob] = await Promise.all([visitor(ANN), visitor(BOB)]);
+  const enrolment = { machineId: 'shared', deviceName: 'Desk', os: 'linux' };
+  for (const { call } of [ann, bob]) await call('POST /user-device/enroll', enrolment);
+  const linked = async () => (await ann.call<{ items: object[] }>('GET /workspace-machine')).items;
+  expect(await linked()).toMatchObject([{ machineId: 'shared', ownerDisplayName: 'bob' }]);
+  await bob.call('POST /workspace-machine/disassociate?machineId=shared');
+  expect(await linked()).toEqual([]);
+  expect(await ann.call('GET /workspace-machine/available')).toMatchObject({ items: [{ machineId: 'shared' }] });
+
+  const { id, placementConcurrencyStamp, concurrencyStamp } = await ann.call('POST /agents', { name: 'Archivist' });
+  const path = `/agents/${String(id)}`;
+  await ann.call(`POST ${path}/archive`, { concurrencyStamp: placementConcurrencyStamp });
+  await expect(ann.call(`PUT ${path}`, { name: 'Ghost', concurrencyStamp })).rejects.toThrow('App:Agent:Archived');
+  await expect(ann.call(`POST ${path}/resume`, {})).rejects.toThrow('App:Agent:Archived');
+  await Promise.all([ann.connection.stop(), bob.connection.stop()]);
+});
+
 test('an agent whom a message did not reach gets it once more', async () => {
   const ann = await visitor(ANN);
   const { workspace } = service.accountOf(ANN);

@@ -210,6 +210,7 @@ export function composeDesktop(options: DesktopOptions): ComposedDesktop {
     onlineService,
     provisioning,
     exit,
+    askBeforeQuitWhile: (isUnderWay) => unfinishedWork.watch(isUnderWay),
     diagnostics,
     serveResources: pages.serveResources,
     signedIn: acceptFileActions,

@@ -20,6 +20,8 @@ export interface Desktop {
   /** The private script runtime and the agents that can be launched. */
   readonly provisioning: Provisioning;
   readonly exit: ExitHooks;
+  /** While this is true the user is asked before he quits. */
+  askBeforeQuitWhile(isUnderWay: () => boolean): void;
   readonly diagnostics: LocalCliDiagnostics;
   /** Answers the pages' requests for "local-cli-resource:" addresses and local media; nothing means not found. */
   serveResources(answer: (request: PageRequest) => Promise<PageResponse | undefined>): void;

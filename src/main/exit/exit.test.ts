@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { delay } from '#app-shared/base/clock.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
+import type { MainWindowAccess } from '../desktop.ts';
 import { ApplicationExit } from './application-exit.ts';
 import { remoteAccessSaved } from './remote-access-saved.ts';
+import { UnfinishedWork } from './unfinished-work.ts';
 
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -48,4 +50,16 @@ test('what cannot be saved keeps the program running, until it is saved or nobod
   other.exit.onPrepare({ prepare: () => Promise.reject(new Error('disk full')), takeBack() {} });
   await other.exit.force();
   expect(other.steps).toEqual(['daemon', 'window']);
+});
+
+test('a chat that the page has not heard of holds up a quit too, but not a second one', () => {
+  const push = vi.fn(() => true);
+  const work = new UnfinishedWork({ push, show: vi.fn(), onDocumentEnd: vi.fn() } as unknown as MainWindowAccess);
+  let isRunning = false;
+  work.watch(() => isRunning);
+  expect(work.ask()).toBe(false);
+  isRunning = true;
+  expect([work.ask(), work.ask()]).toEqual([true, false]);
+  work.note(false); // The user goes on.
+  expect(work.ask()).toBe(true);
 });

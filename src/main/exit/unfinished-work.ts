@@ -2,11 +2,12 @@ import { channelOf } from '#shared-types/catalogue.ts';
 import type { MainWindowAccess } from '../desktop.ts';
 
 /**
- * The page tells whether an exit would cut something off, and asks the user before it does. Whoever quits a second time
- * means it, also when the page cannot ask.
+ * Asks the user, through the page, before an exit cuts something off: work of the host, or what the page has told of.
+ * Whoever quits a second time means it, also when the page cannot ask.
  */
 export class UnfinishedWork {
   readonly #mainWindow: MainWindowAccess;
+  readonly #hostWork: (() => boolean)[] = [];
   #isThere = false;
   #isAsked = false;
 
@@ -20,9 +21,14 @@ export class UnfinishedWork {
     this.#isAsked = false;
   }
 
+  watch(isUnderWay: () => boolean): void {
+    this.#hostWork.push(isUnderWay);
+  }
+
   /** True while the page asks; it quits by itself when the user agrees. */
   ask(): boolean {
-    if (!this.#isThere || this.#isAsked) return false;
+    const isThere = this.#isThere || this.#hostWork.some((isUnderWay) => isUnderWay());
+    if (!isThere || this.#isAsked) return false;
     this.#isAsked = this.#mainWindow.push(channelOf('desktop', 'onQuitAsked'));
     if (this.#isAsked) void this.#mainWindow.show();
     return this.#isAsked;

@@ -47,20 +47,18 @@ export async function workLostBySignOut(): Promise<string> {
   return [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
 }
 
-/** Has the program ask before it quits in the middle of something. */
+/** Asks before the program quits in the middle of something. It knows by itself which chats are running. */
 export function useQuitQuestion(): void {
   const { desktopApi } = pageBridge();
-  watch(
-    () => unfinishedWork().length > 0,
-    (isThere) => desktopApi?.noteUnfinishedWork(isThere),
-  );
+  const hasUnsavedFiles = (): boolean => useFileDrafts().unsaved.length > 0;
+  watch(hasUnsavedFiles, (isThere) => desktopApi?.noteUnfinishedWork(isThere));
   const stop = desktopApi?.onQuitAsked(async () => {
     await readChats();
     const message = unfinishedWork().join('\n');
     const confirmText = translate('unfinishedWork.quit');
     const title = translate('unfinishedWork.quitTitle');
     if (message === '' || (await uiConfirm({ title, message, confirmText }))) await desktopApi.quitApp();
-    else desktopApi.noteUnfinishedWork(true);
+    else desktopApi.noteUnfinishedWork(hasUnsavedFiles());
   });
   onScopeDispose(() => stop?.());
 }

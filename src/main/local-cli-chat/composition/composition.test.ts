@@ -98,6 +98,7 @@ async function startChat() {
     },
     provisioning: provisioning as unknown as Desktop['provisioning'],
     exit,
+    askBeforeQuitWhile: () => {},
     diagnostics: noopLocalCliDiagnostics,
     serveResources: () => {},
     signedIn: () => {},

@@ -147,6 +147,7 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
     },
   });
   account.onEnd(() => interaction.stopAll());
+  desktop.askBeforeQuitWhile(() => execution.getRuntimes().some(({ turnRuns }) => turnRuns));
   exit.onExit(
     runtime.modelBridge.subscribeInvalidation((run) => execution.configuration.handleBridgeInvalidation(run)),
   );
