@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { boundedWait, delay, TimeoutError } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
+import { launchProgram } from '../services/programs.ts';
 import { prepareProfile } from './browser-profile.ts';
 import { BrowserWindow } from './browser-window.ts';
 import { handOver } from './hand-over.ts';
@@ -46,10 +47,10 @@ export class Browser {
   readonly #display: XDisplay | undefined;
   readonly #opening = new SerialQueue();
   readonly #launchers = new Set<ChildProcess>();
-  /** Windows that the host has asked for, by the address that they begin with. */
-  readonly #expected = new Map<string, (targetId: string) => void>();
+  /** The window that the host has asked for last, until it is there. */
+  #expected: { url: string; take(targetId: string): void } | undefined;
   readonly #foreign = new Set<string>();
-  /** Where they go as soon as they are ready, by the same. */
+  /** Where the host's windows go as soon as they are ready, by the address that they begin with. */
   readonly #goals = new Map<string, Promise<string>>();
 
   private constructor(parts: {
@@ -167,22 +168,17 @@ export class Browser {
     this.#display?.close();
   }
 
-  #expect(url: string): Promise<string> {
-    const { promise, resolve, reject } = Promise.withResolvers<string>();
-    this.#expected.set(url, resolve);
-    void this.gone.then(() => reject(new Error('the browser ended before its window was there')));
-    promise.catch(() => {});
-    return promise;
-  }
-
   async #openTarget(url: string): Promise<string> {
-    const opened = this.#expect(url);
+    const { promise: opened, resolve: take, reject } = Promise.withResolvers<string>();
+    this.#expected = { url, take };
+    void this.gone.then(() => reject(new Error('the browser ended before its window was there')));
+    opened.catch(() => {});
     try {
       if (this.#options.headless) await this.session.send('Target.createTarget', { url, newWindow: true });
       else await boundedWait(Promise.race([opened, this.#launchWindow(url)]), START_TIMEOUT_MS);
       return await opened;
     } finally {
-      this.#expected.delete(url);
+      this.#expected = undefined;
     }
   }
 
@@ -204,8 +200,7 @@ export class Browser {
   async #closeForeignWindows(): Promise<void> {
     this.session.on('Target.targetCreated', ({ targetInfo: { targetId, type, url } }) => {
       if (type !== 'page') return;
-      const take = this.#expected.get(url);
-      if (take) return take(targetId);
+      if (url === this.#expected?.url) return this.#expected.take(targetId);
       this.#foreign.add(targetId);
       this.session.send('Target.closeTarget', { targetId }).catch(() => {});
       if (/^https?:/.test(url)) this.#passOn(url);
@@ -217,8 +212,7 @@ export class Browser {
   /** Started without our profile, the program hands the link to the browser that the user has open. */
   #passOn(url: string): void {
     const { program, environment } = this.#options;
-    const messenger = spawn(program, [url], { env: environment as NodeJS.ProcessEnv, stdio: 'ignore', detached: true });
-    messenger.on('error', () => {}).unref();
+    launchProgram(program, [url], { environment, graceMs: 0 }).catch(() => {});
   }
 }
 

@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process';
 import { posix, win32 } from 'node:path';
 import type { Opener } from '#desktop/services/index.ts';
+import { launchProgram } from '#desktop/services/programs.ts';
 import type { OpenWithApplication } from '#shared-types/local-cli-chat/local-resources.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 import { runProgram } from '../../kit/run-program.ts';
@@ -131,7 +131,7 @@ export class ApplicationCatalog {
 }
 
 export const createApplicationCatalog = ({ programIcon }: Pick<Opener, 'programIcon'>): ApplicationCatalog =>
-  new ApplicationCatalog({ platform: process.platform, run: outputOf, launch: launchDetached, programIcon });
+  new ApplicationCatalog({ platform: process.platform, run: outputOf, launch, programIcon });
 
 const isText = (value: unknown): value is string => typeof value === 'string';
 
@@ -169,14 +169,6 @@ async function outputOf(program: string, args: readonly string[], timeoutMs: num
   return stdout.toString();
 }
 
-/** The program outlives this one. `windowsHide` would hide its windows as well. */
-function launchDetached(program: string, args: readonly string[]): Promise<void> {
-  return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { detached: true, stdio: 'ignore' });
-    child.once('error', reject);
-    child.once('spawn', () => {
-      child.unref();
-      resolve();
-    });
-  });
+async function launch(program: string, args: readonly string[]): Promise<void> {
+  await launchProgram(program, args, { environment: process.env, graceMs: 0 });
 }
