@@ -1,5 +1,10 @@
 import type { App } from 'vue';
-import { installFocusReturn, installFocusRing, installTooltips } from '#pages/kit/controls/index.ts';
+import {
+  installFocusReturn,
+  installFocusRing,
+  installTooltips,
+  installWritingWatch,
+} from '#pages/kit/controls/index.ts';
 import { applySkinPreference, watchSkinPreference } from './skin-preference.ts';
 
 export { resolveDefaultSkinAssetUrl } from './skin-assets.ts';
@@ -20,5 +25,6 @@ export function install(app: App): void {
   installTooltips(document);
   installFocusRing(document);
   installFocusReturn(document);
+  installWritingWatch(document);
   app.onUnmount(stop);
 }

@@ -10,11 +10,11 @@ export function useFolderTrustQuestions(): void {
   const bridge = pageBridge().varlune?.folderTrust;
   const feedback = useUiFeedbackStore();
   const asked = new Set<string>();
-  /** A question that finds a locked one open counts as refused. */
+  /** None takes the place of what the user is just answering. */
   const questions = new SerialQueue();
 
   async function ask(folder: string): Promise<boolean> {
-    while (feedback.activeConfirm?.locked) await until(() => !feedback.activeConfirm?.locked);
+    while (feedback.activeConfirm) await until(() => !feedback.activeConfirm);
     return uiConfirm({
       title: translate('folderTrust.title'),
       message: translate('folderTrust.message', { folder }),

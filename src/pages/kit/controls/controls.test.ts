@@ -5,6 +5,7 @@ import { defineComponent, h, nextTick, ref, shallowRef } from 'vue';
 import { skinIconAssets } from '#pages/assets/icons/index.ts';
 import {
   installTooltips,
+  installWritingWatch,
   UiButton,
   UiDialog,
   UiField,
@@ -273,6 +274,22 @@ describe('a dialog', () => {
     await settle();
     expect(popover.props('open')).toBe(false);
     expect(document.activeElement?.closest('[role=dialog]')?.textContent).toContain('Unlink?');
+  });
+
+  it('leaves his keys to somebody who writes, and takes none for an answer when he pauses', async () => {
+    vi.useFakeTimers();
+    installWritingWatch(document);
+    const field = document.body.appendChild(document.createElement('textarea'));
+    field.focus();
+    await press('a');
+    mount(UiDialog, { ...onPage, props: { title: 'Trust it?', open: true }, slots: { default: '<input>' } });
+    await vi.advanceTimersByTimeAsync(1_000);
+    await press('b');
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(document.activeElement).toBe(field);
+    await vi.advanceTimersByTimeAsync(1_000);
+    expect(document.activeElement).toBe(document.querySelector('[role=dialog]'));
+    vi.useRealTimers();
   });
 
   it('that is locked closes only by its own buttons', async () => {

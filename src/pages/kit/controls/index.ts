@@ -4,6 +4,7 @@ export { useListKeys } from './list-keys.ts';
 export { installFocusReturn } from './focus-return.ts';
 export { installFocusRing } from './focus-ring.ts';
 export { installTooltips } from './tooltips.ts';
+export { installWritingWatch } from './writing.ts';
 export { default as UiButton } from './UiButton.vue';
 export { default as UiCheckbox } from './UiCheckbox.vue';
 export { default as UiClearable } from './UiClearable.vue';

@@ -1,5 +1,6 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
+import { isWriting, pauseInWriting } from './writing.ts';
 
 export interface Modal {
   readonly open: Ref<boolean>;
@@ -49,9 +50,12 @@ export function useModal(modal: Modal): void {
     openModals.push(modal);
     document.addEventListener('keydown', handleKey);
     document.addEventListener('input', noteInput);
-    await nextTick();
+    // To somebody who writes it comes unasked: his next key must not answer it.
+    const isUnasked = isWriting();
+    await (isUnasked ? pauseInWriting() : nextTick());
     const dialog = modal.dialog.value;
-    if (dialog && uppermost() === modal) (modal.firstFocus?.(dialog) ?? dialog).focus({ preventScroll: true });
+    if (!dialog || uppermost() !== modal || dialog.contains(document.activeElement)) return;
+    ((!isUnasked && modal.firstFocus?.(dialog)) || dialog).focus({ preventScroll: true });
   }
 
   function leave(): void {
