@@ -269,7 +269,8 @@ async function end(child: ChildProcess): Promise<void> {
 }
 
 async function readPort(file: string): Promise<number> {
-  for (let attempt = 0; attempt < 100; attempt++) {
+  const limit = Date.now() + START_TIMEOUT_MS;
+  while (Date.now() < limit) {
     const text = await readFile(file, 'utf8').catch(() => '');
     if (text.includes('\n')) return Number.parseInt(text, 10);
     await delay(20);
