@@ -209,7 +209,7 @@ test('a link that reaches this browser goes on to that of the user, a click in t
 });
 
 test('a picked and a dropped file tell their path, one that a script made has none', async () => {
-  const { shell, run } = await openWindow({ debugPort: 0 });
+  const { shell, run } = await openWindow({ debugPort: await unusedPort() });
   const session = await drive(shell);
   const path = join(folder, 'a file.txt');
   await writeFile(path, 'text');
@@ -374,6 +374,14 @@ async function openWindow(options: Partial<ShellOptions> = {}) {
 }
 
 /** Drives the page from outside, as only a test may. */
+async function unusedPort(): Promise<number> {
+  const server = createPlainServer().listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
+
 async function drive({ debugPort }: DesktopShell) {
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
   onTestFinished(() => browser.close());

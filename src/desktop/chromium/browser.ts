@@ -106,7 +106,7 @@ export class Browser {
         void connecting?.then((display) => display?.close());
         return undefined;
       }
-      const debugPort = options.debugPort === undefined ? undefined : await readPort(portFile);
+      const debugPort = options.debugPort === 0 ? await readPort(portFile) : options.debugPort;
       const display = await connecting;
       const browser = new Browser({ options, process, pipe, display, debugPort });
       await browser.#closeForeignWindows();
@@ -268,6 +268,7 @@ async function end(child: ChildProcess): Promise<void> {
   await boundedWait(exited, END_TIMEOUT_MS).catch(() => {});
 }
 
+/** The browser tells only a port that it has chosen itself. */
 async function readPort(file: string): Promise<number> {
   const limit = Date.now() + START_TIMEOUT_MS;
   while (Date.now() < limit) {
