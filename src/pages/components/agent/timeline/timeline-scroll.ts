@@ -150,7 +150,10 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   }
 
   function enter(key: SessionKey | undefined): void {
-    goTo((key && places.get(key)) ?? 'end');
+    const left = key && places.get(key);
+    // Whoever followed an answer finds what it has come to, and what its agent asks.
+    const follows = left?.wasAtEnd && latest()?.status === 'running';
+    goTo((!follows && left) || 'end');
   }
 
   function goTo(next: 'end' | ReadingPlace): void {

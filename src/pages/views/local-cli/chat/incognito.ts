@@ -58,13 +58,16 @@ export function useIncognitoExit() {
   return { exiting, exit };
 }
 
-/** Explains the way out, until the user has said that he knows it. */
+/** Explains the way out before a chat begins, where it covers no message, until the user has said that he knows it. */
 export function useExitHint() {
   const auth = useAuthStore();
+  const chat = useLocalCliChatStore();
+  const hasBegun = computed(() => chat.activeSession !== undefined || chat.activeSubmissions.length > 0);
   const key = computed(() => auth.userId && `varlune_local_cli_incognito_exit_hint_v1_${auth.userId}`);
   const acknowledged = shallowRef<string>();
   const isShown = computed(
-    () => key.value !== null && key.value !== acknowledged.value && readStored(key.value) !== '1',
+    () =>
+      !hasBegun.value && key.value !== null && key.value !== acknowledged.value && readStored(key.value) !== '1',
   );
 
   function acknowledge(): void {
