@@ -26,4 +26,10 @@ it('Tab reaches one row of a list and its actions, the current one at first', as
   rows[2]!.closest('li')!.remove();
   await new Promise((resolve) => setTimeout(resolve));
   expect(reached()).toEqual(['two', 'two!']);
+
+  // The whole list may be out of reach for a while; a part of it that is folded stays so.
+  document.body.inert = true;
+  rows[1]!.closest('li')!.inert = true;
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(reached()).toEqual(['one', 'one!']);
 });

@@ -2,7 +2,7 @@ import { onWatcherCleanup, watch, type Ref } from 'vue';
 
 /**
  * A list of many rows costs one Tab stop, and one for each action of that row: the row that had the focus last, else
- * the current one, else the first. Arrow keys lead to the others (`moveByKey`).
+ * the current one, else the first, of those that are not folded away. Arrow keys lead to the others (`moveByKey`).
  */
 export function useOneTabStop(
   list: Readonly<Ref<HTMLElement | null>>,
@@ -14,8 +14,8 @@ export function useOneTabStop(
 
     const settle = (): void => {
       const rows = [...element.querySelectorAll<HTMLElement>(selectors.rows)];
-      const stop =
-        rows.find((row) => row === last) ?? rows.find((row) => row.matches('[aria-current]')) ?? rows.find(isOpen);
+      const open = rows.filter((row) => !row.matches(':disabled') && !element.contains(row.closest('[inert]')));
+      const stop = open.find((row) => row === last) ?? open.find((row) => row.matches('[aria-current]')) ?? open[0];
       for (const row of rows) allowTab(row, row === stop);
       const item = stop?.closest(selectors.item);
       for (const action of element.querySelectorAll<HTMLElement>(selectors.actions))
@@ -28,7 +28,7 @@ export function useOneTabStop(
     };
 
     const observer = new MutationObserver(settle);
-    observer.observe(element, { childList: true, subtree: true, attributeFilter: ['aria-current'] });
+    observer.observe(element, { childList: true, subtree: true, attributeFilter: ['aria-current', 'inert'] });
     element.addEventListener('focusin', follow);
     onWatcherCleanup(() => {
       observer.disconnect();
@@ -43,5 +43,3 @@ function allowTab(element: HTMLElement, isStop: boolean): void {
   const tabIndex = isStop ? 0 : -1;
   if (element.getAttribute('tabindex') !== String(tabIndex)) element.tabIndex = tabIndex;
 }
-
-const isOpen = (row: HTMLElement): boolean => !row.matches(':disabled') && !row.closest('[inert]');

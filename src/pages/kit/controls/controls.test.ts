@@ -282,6 +282,7 @@ describe('a dialog', () => {
     const field = document.body.appendChild(document.createElement('textarea'));
     field.focus();
     await press('a');
+    await vi.advanceTimersByTimeAsync(1);
     mount(UiDialog, { ...onPage, props: { title: 'Trust it?', open: true }, slots: { default: '<input>' } });
     await vi.advanceTimersByTimeAsync(1_000);
     await press('b');

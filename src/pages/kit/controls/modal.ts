@@ -1,6 +1,6 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
-import { isWriting, pauseInWriting } from './writing.ts';
+import { disturbsWriting, pauseInWriting } from './writing.ts';
 
 export interface Modal {
   readonly open: Ref<boolean>;
@@ -50,8 +50,8 @@ export function useModal(modal: Modal): void {
     openModals.push(modal);
     document.addEventListener('keydown', handleKey);
     document.addEventListener('input', noteInput);
-    // To somebody who writes it comes unasked: his next key must not answer it.
-    const isUnasked = isWriting();
+    // The next key of somebody who writes must not answer it.
+    const isUnasked = disturbsWriting();
     await (isUnasked ? pauseInWriting() : nextTick());
     const dialog = modal.dialog.value;
     if (!dialog || uppermost() !== modal || dialog.contains(document.activeElement)) return;

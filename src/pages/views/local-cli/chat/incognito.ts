@@ -66,8 +66,7 @@ export function useExitHint() {
   const key = computed(() => auth.userId && `varlune_local_cli_incognito_exit_hint_v1_${auth.userId}`);
   const acknowledged = shallowRef<string>();
   const isShown = computed(
-    () =>
-      !hasBegun.value && key.value !== null && key.value !== acknowledged.value && readStored(key.value) !== '1',
+    () => !hasBegun.value && key.value !== null && key.value !== acknowledged.value && readStored(key.value) !== '1',
   );
 
   function acknowledge(): void {
