@@ -23,7 +23,7 @@ import {
   withError,
   withFiles,
 } from './composer-editor.ts';
-import type { Conversation } from './conversations.ts';
+import type { Conversation } from './conversation.ts';
 import type { ComposerEditor } from './records.ts';
 import type { LocalCliChat } from './surface.ts';
 

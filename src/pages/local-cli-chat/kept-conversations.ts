@@ -4,7 +4,8 @@ import type { SessionRef, VendorType, WorkspaceSnapshot } from '#shared-types/lo
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import type { KeptText } from './bridge-calls.ts';
 import { applyEditorText, contentOf } from './composer-editor.ts';
-import { Conversation, type Conversations, type LeftMessage } from './conversations.ts';
+import { Conversation, type LeftMessage } from './conversation.ts';
+import type { Conversations } from './conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
 import { emptyComposerEditor, type ComposerEditor } from './records.ts';

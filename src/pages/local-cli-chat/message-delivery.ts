@@ -9,7 +9,7 @@ import {
   type SubmitMessageResult,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
-import type { Conversation, Message } from './conversations.ts';
+import type { Conversation, Message } from './conversation.ts';
 
 /** A new chat becomes a draft before its first message can be sent. */
 export async function createDraft(

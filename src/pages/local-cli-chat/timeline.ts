@@ -1,7 +1,7 @@
 /** What is drawn of the conversation on screen: its turns, and the messages that no turn tells yet. */
 import { computed, type Ref } from 'vue';
 import type { QueueItem, RuntimeSnapshot, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
-import { mayHaveArrived, type Message } from './conversations.ts';
+import { mayHaveArrived, type Message } from './conversation.ts';
 import type { History } from './history.ts';
 import type { OptimisticSubmission } from './records.ts';
 import { userMessagesOf, userTextOf } from './turn-content.ts';
