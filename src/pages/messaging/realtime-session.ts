@@ -46,11 +46,19 @@ export function useRealtimeSession() {
   let greeted: string | null = null;
 
   const recovery = createConnectionRecovery({ connect: openHub, stop: messagingHub.stop, afterConnect: greet });
-  connectionState.setReconnectCallback(recovery.requestManualRecovery);
+  connectionState.setReconnectCallback(reconnectNow);
   watch(recovery.phase, (phase) => {
     connectionState.setRecoveryPhase(phase);
     if (phase === 'persistent') connectionState.setReconnecting();
   });
+
+  /** The hub's own next try may be half a minute away. Once the service answers, its end leads to one at once. */
+  async function reconnectNow(): Promise<void> {
+    const connection = messagingHub.current();
+    if (connection?.state !== HubConnectionState.Reconnecting) return recovery.requestManualRecovery();
+    const { success } = await auth.getValidAccessToken(true);
+    if (success && connection.state === HubConnectionState.Reconnecting) await connection.stop();
+  }
 
   async function openHub(): Promise<void> {
     const connection = messagingHub.get();
