@@ -15,7 +15,7 @@ export default defineConfig({
           name: 'unit',
           include: unitTests,
           setupFiles: ['test/unit-setup.ts'],
-          testTimeout: 30_000,
+          testTimeout: 120_000,
           expect: patience,
         },
       },

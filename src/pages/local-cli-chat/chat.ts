@@ -5,7 +5,6 @@ import {
   type RuntimeSnapshot,
   type SessionRef,
   type UnifiedEvent,
-  type UnifiedEventOf,
   type VoidResult,
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
@@ -13,13 +12,14 @@ import { createActiveConversation } from './active-conversation.ts';
 import { createActiveModel } from './active-model.ts';
 import { createBridgeCalls, type BridgeCalls, type ChatPorts } from './bridge-calls.ts';
 import { createComposer } from './composer.ts';
-import { mayHaveArrived, type Conversation, type Message } from './conversation.ts';
+import type { Conversation } from './conversation.ts';
 import { createConversations } from './conversations.ts';
 import { createExecutionSelections } from './execution-selections.ts';
 import { createHistories } from './histories.ts';
 import { keepConversations } from './kept-conversations.ts';
 import { sameSession, sessionKeyOf } from './keys.ts';
 import { createLifecycle } from './lifecycle.ts';
+import { createMessageOutcomes } from './message-outcomes.ts';
 import { createMirror, runtimeOf, type RuntimeChange } from './mirror.ts';
 import { createOperations } from './operations.ts';
 import { createPaneLayouts } from './pane-layouts.ts';
@@ -29,15 +29,11 @@ import { isEqual } from './plain-values.ts';
 import { createSessionDetails } from './session-details.ts';
 import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
-import { isTurnOf, tellsOf } from './timeline.ts';
 import { userMessagesOf, userTextOf } from './turn-content.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
 const FIRST_END_PAUSE_MS = 500;
 const LONGEST_END_PAUSE_MS = 60_000;
-/** Among these is a chat that began right before the program ended. */
-const LATEST_SESSIONS = 10;
-const inputDeliveryFailed = errorResult('input_delivery_failed').error;
 
 export function createAccountChat(ports: ChatPorts) {
   const scope = effectScope(true);
@@ -77,24 +73,14 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     loaded(history) {
       lists.applySessionTitle(history.session, history);
       void selections.loadExecutionSelection(history.session);
-      const conversation = conversations.ofSession(history.session);
-      const tells = ({ submission }: Message): boolean => history.turns.some((turn) => tellsOf(turn, submission));
-      for (const [operationId, message] of conversation.unstored) {
-        if (tells(message)) conversation.unstored.delete(operationId);
-      }
-      for (const message of conversations.messagesOf(conversation)) {
-        const isQueued = runtimeNow(history.session)?.queue.some(
-          (item) => item.operationId === message.submission.operationId,
-        );
-        if (!isQueued && mayHaveArrived(message) && tells(message)) conversations.drop(message);
-      }
+      outcomes.dropStored(history);
     },
   });
   const conversations = createConversations({
     calls,
     now: () => ports.clock.now(),
     revision: () => mirror.snapshot.value?.revision ?? -1,
-    answered: (message) => void lookFor(message),
+    answered: (message) => void outcomes.lookFor(message),
     permissionMode: permissions.current,
     located(session, draft) {
       histories.of(session).expectFirst();
@@ -103,13 +89,20 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
   });
   const { shown } = conversations;
+  const outcomes = createMessageOutcomes({
+    calls,
+    conversations,
+    histories,
+    snapshot: mirror.snapshot,
+    readSnapshot: () => life.readSnapshot(),
+  });
   keepConversations({
     kept: ports.kept,
     conversations,
     snapshot: mirror.snapshot,
     isTemporary: (session) =>
       (runtimeNow(session) ?? lists.entries.value.get(sessionKeyOf(session)))?.persistenceMode === 'ephemeral',
-    lookForLeft: (left) => lookForLeft(left.map(conversations.resume)),
+    lookForLeft: (left) => outcomes.lookForLeft(left.map(conversations.resume)),
   });
   const activeSession = computed(() => shown.value.session.value);
   const composer = createComposer({
@@ -151,10 +144,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
     signedInAnew() {
       histories.outdate();
-      // The agents have ended with the former sign-in, and their queues with them.
-      for (const message of conversations.messages.value.values()) {
-        if (message.outcome === 'arrived') conversations.takeBack(message, inputDeliveryFailed);
-      }
+      outcomes.takeBackQueued();
       conversations.renewResources();
       // The host has forgotten what is open; the user has not left it.
       if (activeSession.value) void conversations.show(shown.value);
@@ -165,9 +155,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     ready: () =>
       Promise.all([selections.loadExecutionSelectionOptions(), operations.loadReminderPreferences(), lookAtShown()]),
     async retryFailed() {
-      for (const message of conversations.messages.value.values()) {
-        if (message.outcome === 'doubtful') void lookFor(message);
-      }
+      outcomes.lookForDoubtful();
       if (lists.hasFailed()) void lists.reload();
       void permissions.load();
       if (selections.executionSelectionOptions.value.status === 'error') {
@@ -193,7 +181,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         conversations.see(event.operationId, event.session, false);
         break;
       case 'input.settled':
-        noteSettled(event);
+        outcomes.noteSettled(event);
         break;
       case 'turn.completed':
         if (event.status === 'completed') lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
@@ -207,23 +195,6 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         break;
     }
     mirror.receive(event);
-  }
-
-  /** The message left the queue without a turn: after a stop, with the agent, or because it was refused. */
-  function noteSettled({ operationId, session, parts, status, ...event }: UnifiedEventOf<'input.settled'>): void {
-    const error = event.error ?? (status === 'failed' ? inputDeliveryFailed : undefined);
-    const message = conversations.messages.value.get(operationId);
-    if (!message) conversations.takeBackUnknown(session, operationId, parts, error);
-    else if (message.outcome === 'arrived') conversations.takeBack(message, error);
-  }
-
-  /** No event tells of a cancelled queue: its messages are gone from it, and no turn has come of them. */
-  function dropCancelled({ queue: former }: RuntimeSnapshot, { queue }: RuntimeSnapshot): void {
-    for (const { operationId, state } of former) {
-      const message = conversations.messages.value.get(operationId);
-      const isGone = state === 'queued' && !queue.some((item) => item.operationId === operationId);
-      if (isGone && message?.outcome === 'arrived' && message.submission.queueItemId) conversations.withdraw(message);
-    }
   }
 
   function adopt(
@@ -248,8 +219,9 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     const hasEnded = after !== undefined && after.status !== 'running' && (isOther || wasRunning);
     if (before && isOther) histories.of(session).keep(before, after?.turnId);
     if (next?.selection) selections.followRuntime(session, next.selection);
-    for (const runtime of [previous, next]) if (runtime) findMessages(runtime);
-    if (previous && next && !isOther && (!missed || after?.status === 'running')) dropCancelled(previous, next);
+    for (const runtime of [previous, next]) if (runtime) outcomes.findIn(runtime);
+    if (previous && next && !isOther && (!missed || after?.status === 'running'))
+      outcomes.dropCancelled(previous, next);
     if (hasEnded || (isOther && (missed || wasRunning))) histories.of(session).outdate();
     else return;
     if (hasEnded && next) followTypedModel(next);
@@ -268,73 +240,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     if (isOffered) void selections.changeExecutionSelection(session, { supplierId, modelId });
   }
 
-  function findMessages({ session, currentTurn, queue }: RuntimeSnapshot): void {
-    for (const { submission } of conversations.messages.value.values()) {
-      const { operationId } = submission;
-      if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
-      else if (queue.some((item) => item.operationId === operationId)) conversations.see(operationId, session, false);
-    }
-    // An agent that has answered has stored the question.
-    if (currentTurn?.status !== 'completed' && currentTurn?.status !== 'cancelled') return;
-    for (const { unstored } of conversations.find({ session })) {
-      for (const { submission } of unstored.values()) {
-        if (isTurnOf(currentTurn, submission)) unstored.delete(submission.operationId);
-      }
-    }
-  }
-
   async function reloadIndexViews(): Promise<void> {
     await lists.reload();
     const session = activeSession.value;
     if (session && histories.of(session).isAwaited()) await histories.open(session);
-  }
-
-  /** What became of a message stands in the host's state, or else in its history. */
-  async function lookFor(message: Message | undefined): Promise<void> {
-    if (!(await life.readSnapshot()) || !message) return;
-    mirror.snapshot.value?.runtimes.forEach(findMessages);
-    const session = message.conversation.session.value;
-    if (session) {
-      histories.of(session).outdate();
-      if (!(await histories.open(session))) return;
-    }
-    const isUnderWay = conversations.messages.value.has(message.submission.operationId);
-    if (isUnderWay && message.outcome === 'doubtful') conversations.fail(message);
-  }
-
-  /** What the host does not have returns to its composer, whether or not the history can be read. */
-  async function lookForLeft(left: readonly Message[]): Promise<void> {
-    mirror.snapshot.value?.runtimes.forEach(findMessages);
-    for (const message of left) {
-      const { conversation } = message;
-      if (!conversation.session.value) await lookForSession(message);
-      const session = conversation.session.value;
-      if (!session || (await histories.open(session)) || runtimeNow(session)) continue;
-      const { error } = histories.of(session).state.value;
-      if (error?.code === 'native_session_missing') conversations.leaveSession(conversation);
-    }
-    for (const message of left.toReversed()) {
-      if (conversations.messages.value.get(message.submission.operationId) !== message) continue;
-      // The host's queue tells it from now on.
-      if (message.outcome === 'arrived') conversations.drop(message);
-      else conversations.fail(message);
-    }
-  }
-
-  /** The host may have ended before it could tell which session the chat has become. */
-  async function lookForSession({ submission }: Message): Promise<void> {
-    const { operationId, submittedAt, workingDirectory } = submission;
-    const list = workingDirectory
-      ? ({ scope: 'working_directory', workingDirectory } as const)
-      : { scope: 'recent' as const };
-    const reply = await calls.plain((api) => api.listSessions({ ...list, pageSize: LATEST_SESSIONS }));
-    for (const { session, updatedAt } of reply.ok ? reply.data.items : []) {
-      if (Date.parse(updatedAt ?? '') < Date.parse(submittedAt) || !(await histories.open(session))) continue;
-      const history = histories.of(session);
-      if (!history.stored.value?.turns.some((turn) => tellsOf(turn, submission))) continue;
-      history.outdate();
-      return conversations.see(operationId, session, false);
-    }
   }
 
   // ---- What is on screen ----

@@ -1,0 +1,151 @@
+/** What becomes of the messages that have left: the host's events tell it, its state, or the histories. */
+import type { Ref } from 'vue';
+import {
+  errorResult,
+  type RuntimeSnapshot,
+  type SessionHistory,
+  type UnifiedEventOf,
+  type WorkspaceSnapshot,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import type { BridgeCalls } from './bridge-calls.ts';
+import { mayHaveArrived, type Message } from './conversation.ts';
+import type { Conversations } from './conversations.ts';
+import type { createHistories } from './histories.ts';
+import { runtimeOf } from './mirror.ts';
+import { isTurnOf, tellsOf } from './timeline.ts';
+
+/** Among these is a chat that began right before the program ended. */
+const LATEST_SESSIONS = 10;
+const inputDeliveryFailed = errorResult('input_delivery_failed').error;
+
+export interface MessageOutcomesPorts {
+  readonly calls: BridgeCalls;
+  readonly conversations: Conversations;
+  readonly histories: ReturnType<typeof createHistories>;
+  readonly snapshot: Readonly<Ref<WorkspaceSnapshot | null>>;
+  /** Asks the host for its state. */
+  readSnapshot(): Promise<boolean>;
+}
+
+export function createMessageOutcomes(ports: MessageOutcomesPorts) {
+  const { calls, conversations, histories, snapshot, readSnapshot } = ports;
+  const { messages } = conversations;
+
+  /** The message left the queue without a turn: after a stop, with the agent, or because it was refused. */
+  function noteSettled({ operationId, session, parts, status, ...event }: UnifiedEventOf<'input.settled'>): void {
+    const error = event.error ?? (status === 'failed' ? inputDeliveryFailed : undefined);
+    const message = messages.value.get(operationId);
+    if (!message) conversations.takeBackUnknown(session, operationId, parts, error);
+    else if (message.outcome === 'arrived') conversations.takeBack(message, error);
+  }
+
+  /** The agents have ended with the former sign-in, and their queues with them. */
+  function takeBackQueued(): void {
+    for (const message of messages.value.values()) {
+      if (message.outcome === 'arrived') conversations.takeBack(message, inputDeliveryFailed);
+    }
+  }
+
+  /** No event tells of a cancelled queue: its messages are gone from it, and no turn has come of them. */
+  function dropCancelled({ queue: former }: RuntimeSnapshot, { queue }: RuntimeSnapshot): void {
+    for (const { operationId, state } of former) {
+      const message = messages.value.get(operationId);
+      const isGone = state === 'queued' && !queue.some((item) => item.operationId === operationId);
+      if (isGone && message?.outcome === 'arrived' && message.submission.queueItemId) conversations.withdraw(message);
+    }
+  }
+
+  function findIn({ session, currentTurn, queue }: RuntimeSnapshot): void {
+    for (const { submission } of messages.value.values()) {
+      const { operationId } = submission;
+      if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
+      else if (queue.some((item) => item.operationId === operationId)) conversations.see(operationId, session, false);
+    }
+    // An agent that has answered has stored the question.
+    if (currentTurn?.status !== 'completed' && currentTurn?.status !== 'cancelled') return;
+    for (const { unstored } of conversations.find({ session })) {
+      for (const { submission } of unstored.values()) {
+        if (isTurnOf(currentTurn, submission)) unstored.delete(submission.operationId);
+      }
+    }
+  }
+
+  /** What the history tells is not told a second time. */
+  function dropStored({ session, turns }: SessionHistory): void {
+    const conversation = conversations.ofSession(session);
+    const isStored = ({ submission }: Message): boolean => turns.some((turn) => tellsOf(turn, submission));
+    for (const [operationId, message] of conversation.unstored) {
+      if (isStored(message)) conversation.unstored.delete(operationId);
+    }
+    const queue = runtimeOf(snapshot.value, session)?.queue ?? [];
+    for (const message of conversations.messagesOf(conversation)) {
+      const isQueued = queue.some(({ operationId }) => operationId === message.submission.operationId);
+      if (!isQueued && mayHaveArrived(message) && isStored(message)) conversations.drop(message);
+    }
+  }
+
+  /** What became of a message stands in the host's state, or else in its history. */
+  async function lookFor(message: Message | undefined): Promise<void> {
+    if (!(await readSnapshot()) || !message) return;
+    snapshot.value?.runtimes.forEach(findIn);
+    const session = message.conversation.session.value;
+    if (session) {
+      histories.of(session).outdate();
+      if (!(await histories.open(session))) return;
+    }
+    const isUnderWay = messages.value.has(message.submission.operationId);
+    if (isUnderWay && message.outcome === 'doubtful') conversations.fail(message);
+  }
+
+  function lookForDoubtful(): void {
+    for (const message of messages.value.values()) {
+      if (message.outcome === 'doubtful') void lookFor(message);
+    }
+  }
+
+  /** What the host does not have returns to its composer, whether or not the history can be read. */
+  async function lookForLeft(left: readonly Message[]): Promise<void> {
+    snapshot.value?.runtimes.forEach(findIn);
+    for (const message of left) {
+      const { conversation } = message;
+      if (!conversation.session.value) await lookForSession(message);
+      const session = conversation.session.value;
+      if (!session || (await histories.open(session)) || runtimeOf(snapshot.value, session)) continue;
+      const { error } = histories.of(session).state.value;
+      if (error?.code === 'native_session_missing') conversations.leaveSession(conversation);
+    }
+    for (const message of left.toReversed()) {
+      if (messages.value.get(message.submission.operationId) !== message) continue;
+      // The host's queue tells it from now on.
+      if (message.outcome === 'arrived') conversations.drop(message);
+      else conversations.fail(message);
+    }
+  }
+
+  /** The host may have ended before it could tell which session the chat has become. */
+  async function lookForSession({ submission }: Message): Promise<void> {
+    const { operationId, submittedAt, workingDirectory } = submission;
+    const list = workingDirectory
+      ? ({ scope: 'working_directory', workingDirectory } as const)
+      : { scope: 'recent' as const };
+    const reply = await calls.plain((api) => api.listSessions({ ...list, pageSize: LATEST_SESSIONS }));
+    for (const { session, updatedAt } of reply.ok ? reply.data.items : []) {
+      if (Date.parse(updatedAt ?? '') < Date.parse(submittedAt) || !(await histories.open(session))) continue;
+      const history = histories.of(session);
+      if (!history.stored.value?.turns.some((turn) => tellsOf(turn, submission))) continue;
+      history.outdate();
+      return conversations.see(operationId, session, false);
+    }
+  }
+
+  return {
+    noteSettled,
+    takeBackQueued,
+    dropCancelled,
+    findIn,
+    dropStored,
+    lookFor,
+    lookForDoubtful,
+    lookForLeft,
+  };
+}
