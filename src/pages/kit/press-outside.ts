@@ -1,4 +1,5 @@
 import { onScopeDispose, watch, type Ref } from 'vue';
+import { isForInputMethod } from './input-method.ts';
 
 /**
  * Calls `close` on a press outside of the given elements, or on Escape, while `open` holds. A text is a selector: what
@@ -37,6 +38,5 @@ export function usePressOutside(
     !target.closest('.ui-popup, [role="dialog"]');
 }
 
-/** An input method has the key for itself. */
-const isEscape = ({ key, defaultPrevented, isComposing }: KeyboardEvent): boolean =>
-  key === 'Escape' && !defaultPrevented && !isComposing;
+const isEscape = (event: KeyboardEvent): boolean =>
+  event.key === 'Escape' && !event.defaultPrevented && !isForInputMethod(event);

@@ -293,7 +293,6 @@ export class SessionExecutionController implements SessionExecution {
   async stopAll(): Promise<void> {
     this.#signIn.renew();
     this.selections.forgetAll();
-    void this.leaveNewChat();
     await this.#options.lifecycle.stopAll();
   }
 }

@@ -1,4 +1,5 @@
 import { computed, onWatcherCleanup, shallowRef, useId, watch } from 'vue';
+import { isForInputMethod } from '../input-method.ts';
 
 const state = 'data-skin-state';
 let count = 0;
@@ -48,7 +49,7 @@ export function useListKeys(list: () => HTMLElement | null | undefined) {
 
   /** Whether the key was meant for the list. */
   function handleKey(event: KeyboardEvent): boolean {
-    if (event.isComposing) return false;
+    if (isForInputMethod(event)) return false;
     const all = options();
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step && all.length > 0) {

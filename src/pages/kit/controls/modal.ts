@@ -1,4 +1,5 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
+import { isForInputMethod } from '../input-method.ts';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
 import { disturbsWriting, pauseInWriting } from './writing.ts';
 
@@ -85,7 +86,7 @@ export function useModal(modal: Modal): void {
   function handleKey(event: KeyboardEvent): void {
     const dialog = modal.dialog.value;
     if (!dialog || event.defaultPrevented || !isTopmostModal(modal)) return;
-    if (event.key === 'Escape' && !event.isComposing) {
+    if (event.key === 'Escape' && !isForInputMethod(event)) {
       event.preventDefault();
       void escape(dialog);
     } else if (event.key === 'Tab') {

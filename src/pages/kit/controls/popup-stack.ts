@@ -1,3 +1,5 @@
+import { isForInputMethod } from '../input-method.ts';
+
 /**
  * What floats above the page, from the lowest to the uppermost: a submenu lies above its menu. A press outside closes
  * everything above the place that was pressed, Escape the uppermost one only.
@@ -68,7 +70,7 @@ function closeByPress(event: Event): void {
 }
 
 function closeByEscape(event: KeyboardEvent): void {
-  if (event.key !== 'Escape' || event.isComposing) return;
+  if (event.key !== 'Escape' || isForInputMethod(event)) return;
   event.preventDefault();
   event.stopPropagation();
   openPopups.at(-1)?.close();
