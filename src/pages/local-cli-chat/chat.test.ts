@@ -63,6 +63,22 @@ describe('sending', () => {
     expect(chat.activeSession.value).toEqual(host.arrivals[0]!.session);
   });
 
+  test('a chat whose first message failed keeps its row until its text is cleared away', async () => {
+    const { host, chat } = await open();
+    host.answers.registerInputFiles = () => errorResult('invalid_local_resource');
+    chat.updateText('with a file');
+    chat.addFiles([new File(['gone'], 'gone.txt')]);
+    await chat.send({ selection });
+    const { operationId } = chat.activeSubmissions.value[0]!;
+    await chat.startNewChat();
+    expect(chat.pendingChats.value).toMatchObject([{ failed: true }]);
+    await chat.openPendingChat(operationId);
+    chat.updateText('');
+    chat.removeFile(chat.activeEditor.value.pendingFiles[0]!.localId);
+    await chat.startNewChat();
+    expect(chat.pendingChats.value).toEqual([]);
+  });
+
   test('messages that are entered while the first is on its way follow it, in their order', async () => {
     const { host, chat } = await open(new FakeHost((name) => name === 'submitMessage'));
     for (const words of ['first', 'second', 'third']) {

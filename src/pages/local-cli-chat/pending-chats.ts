@@ -1,11 +1,12 @@
 import { computed, watch } from 'vue';
+import { isEmptyEditor } from './composer-editor.ts';
 import type { Beginning, Conversations } from './conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import type { PendingChat } from './records.ts';
 import type { SessionLists } from './session-lists.ts';
 
 /** The sidebar's rows of chats that have begun on this page, until a list has their sessions. */
-export function createPendingChats({ begun, newChats, messages }: Conversations, lists: SessionLists) {
+export function createPendingChats({ begun, newChats, messages, shown }: Conversations, lists: SessionLists) {
   watch(lists.entries, (entries) => {
     const isListed = ({ conversation: { session } }: Beginning): boolean =>
       session.value !== undefined && (entries.has(sessionKeyOf(session.value)) || lists.isForgotten(session.value));
@@ -13,8 +14,16 @@ export function createPendingChats({ begun, newChats, messages }: Conversations,
   });
 
   return computed<readonly PendingChat[]>(() =>
-    begun.value.filter(({ conversation }) => conversation !== newChats.persistent.value).map(toPendingChat),
+    begun.value
+      .filter((beginning) => beginning.conversation !== newChats.persistent.value && !isGivenUp(beginning))
+      .map(toPendingChat),
   );
+
+  /** It never came to be, and the user has cleared away what he wrote. */
+  function isGivenUp({ conversation, operationId }: Beginning): boolean {
+    const isFailed = !conversation.session.value && messages.value.get(operationId)?.outcome === 'failed';
+    return isFailed && conversation !== shown.value && isEmptyEditor(conversation.editor.value);
+  }
 
   function toPendingChat({ conversation, operationId, submission }: Beginning): PendingChat {
     const session = conversation.session.value;

@@ -124,7 +124,7 @@ export class LocalResourceRegistry {
   }
 
   /** All or none. */
-  async #registerFiles<Source>(
+  async #registerFiles<Source extends { path: string } | { name: string }>(
     owner: ResourceOwner,
     { draftId, session }: { draftId?: string; session?: SessionRef },
     sources: readonly Source[],
@@ -132,13 +132,16 @@ export class LocalResourceRegistry {
     lease?: CurrentLease,
   ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
     const batch = sources.map((source) => ({ source, resourceId: randomUUID() }));
+    let reached: Source | undefined;
     try {
       const files: (FileToRegister & { resourceId: string })[] = [];
       for (const { source, resourceId } of batch) {
+        reached = source;
         const stored = await store(source, this.#directoryOf(owner, resourceId));
         await inspectLocalFile(stored.path);
         files.push({ resourceId, ...stored });
       }
+      reached = undefined;
       requireCurrent(lease);
 
       const records: LocalResourceRecord[] = [];
@@ -165,7 +168,7 @@ export class LocalResourceRegistry {
       return succeeded(records.map(({ descriptor }) => ({ resource: descriptor })));
     } catch (failure) {
       await removeFolders(batch.map(({ resourceId }) => this.#directoryOf(owner, resourceId)));
-      return registrationFailure(failure);
+      return registrationFailure(failure, reached && nameOf(reached));
     }
   }
 
@@ -480,7 +483,11 @@ const invalidResource = (): FailedResult => errorResult('invalid_local_resource'
 const stateFailure = (reason: StateReason): FailedResult =>
   errorResult(`local_resource_${reason}`, undefined, reason === 'denied' ? 'permission' : 'protocol');
 
-function registrationFailure(failure: unknown): FailedResult {
+const nameOf = (source: { path: string } | { name: string }): string =>
+  'name' in source ? source.name : basename(source.path);
+
+function registrationFailure(failure: unknown, details?: string): FailedResult {
   if (failure instanceof LocalCliOperationError) return { ok: false, error: failure.errorInfo };
-  return stateReason(failure) === 'denied' ? stateFailure('denied') : invalidResource();
+  const { error } = stateReason(failure) === 'denied' ? stateFailure('denied') : invalidResource();
+  return { ok: false, error: { ...error, ...(details && { details }) } };
 }

@@ -14,7 +14,7 @@ import {
   writeFile,
 } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import { localMediaPath } from '#shared-types/local-cli-chat/local-resources.ts';
@@ -95,14 +95,14 @@ describe('files for messages', () => {
 
   test('are registered all or none', async () => {
     const good = sent('good');
-    for (const bad of [
-      picked(folder),
-      picked('relative'),
-      picked(join(folder, 'no')),
-      sent('short', Buffer.alloc(1), 2),
-    ]) {
+    for (const [name, bad] of [
+      [basename(folder), picked(folder)],
+      ['relative', picked('relative')],
+      ['no', picked(join(folder, 'no'))],
+      ['short', sent('short', Buffer.alloc(1), 2)],
+    ] as const) {
       const answer = await resources.registerInputFiles({ draftId: 'd', files: [good, bad] }, WINDOW);
-      expect(codeOf(answer)).toBe('invalid_local_resource');
+      expect(answer).toMatchObject({ error: { code: 'invalid_local_resource', details: name } });
     }
     const signedOut = { assertCurrent: () => false };
     const all = [good, sent('a.png')];

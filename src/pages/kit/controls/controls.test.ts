@@ -222,6 +222,19 @@ it('tabs follow the arrow keys', async () => {
   expect(tabs.emitted('update:modelValue')).toEqual([['c']]);
 });
 
+it('a tooltip lasts as long as its anchor has the focus, and leaves it there', async () => {
+  const anchor = document.body.appendChild(document.createElement('button'));
+  const tooltip = mount(UiPopover, { ...onPage, props: { anchor, role: 'tooltip' }, slots: { default: 'Used: 7%' } });
+  for (const event of ['focus', 'blur'])
+    anchor.addEventListener(event, () => void tooltip.setProps({ open: event === 'focus' }));
+  anchor.focus();
+  await settle();
+  expect([document.activeElement, document.querySelector('[role=tooltip]')?.textContent]).toEqual([anchor, 'Used: 7%']);
+  anchor.blur();
+  await settle();
+  expect(document.querySelector('[role=tooltip]')).toBeNull();
+});
+
 describe('a dialog', () => {
   it('holds the keyboard while it is open and gives it back', async () => {
     const opener = document.createElement('button');
