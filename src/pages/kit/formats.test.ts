@@ -100,12 +100,12 @@ it.each([
 
 it('a link opens outside of the page', () => {
   const openExternal = vi.fn();
-  const openFile = vi.fn();
-  setPlatformAdapter({ openExternal } as unknown as PlatformAdapter);
+  const revealLocalPath = vi.fn(async () => true);
+  setPlatformAdapter({ openExternal, revealLocalPath } as unknown as PlatformAdapter);
   const press = (address: string) => {
     const link = document.createElement('a');
     link.setAttribute('href', address);
-    link.addEventListener('click', (event) => followLink(event, openFile));
+    link.addEventListener('click', followLink);
     const event = new MouseEvent('click', { bubbles: true, cancelable: true });
     link.dispatchEvent(event);
     return event.defaultPrevented;
@@ -120,6 +120,6 @@ it('a link opens outside of the page', () => {
   ];
   expect(addresses.map(press)).toEqual(addresses.map(() => true));
   expect(openExternal.mock.calls).toEqual([['https://a.example/']]);
-  expect(openFile.mock.calls.flat()).toEqual(['C:/My docs/a.md', '/mnt/a', '/docs/a.md']);
+  expect(revealLocalPath.mock.calls.flat()).toEqual(['C:/My docs/a.md', '/mnt/a', '/docs/a.md']);
   expect(localPathOf('mailto:x')).toBeUndefined();
 });

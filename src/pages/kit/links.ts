@@ -17,21 +17,21 @@ export async function revealFile(path: string): Promise<void> {
 }
 
 /**
- * Opens the link under a press outside of the page: web pages in the browser, files where `openFile` says. Following it
- * here would replace the page and end the sign-in of its window.
+ * Opens the link under a press outside of the page: web pages in the browser, files in their folder. Following it here
+ * would replace the page and end the sign-in of its window.
  */
-export function followLink(event: Event, openFile: (path: string) => unknown = revealFile): void {
+export function followLink(event: Event): void {
   const address = linkUnder(event)?.getAttribute('href');
   if (address == null || event.defaultPrevented) return;
   event.preventDefault();
   const path = localPathOf(address);
   if (isWebAddress(address)) getPlatformAdapter().openExternal(address);
-  else if (path !== undefined) openFile(path);
+  else if (path !== undefined) void revealFile(path);
 }
 
 /** For the links that no view takes care of. */
 export function catchLinks(window: Window): void {
-  for (const press of ['click', 'auxclick']) window.addEventListener(press, (event) => followLink(event));
+  for (const press of ['click', 'auxclick']) window.addEventListener(press, followLink);
 }
 
 const linkUnder = ({ target }: Event): Element | null | undefined =>
