@@ -7,7 +7,8 @@ export const accountRoutes = (tokens: Tokens): Routes<AccountCall> => ({
   'GET /account-self-service/profile': ({ account }) => account.profile,
   'PUT /account-self-service/profile': ({ account }, changes: { displayName?: string; avatarUrl?: string }) =>
     Object.assign(account.profile, changes),
-  'POST /account-self-service/logout': ({ account }) => tokens.revoke(account.profile.email),
+  'POST /account-self-service/logout': ({ headers }) =>
+    tokens.signOut(headers.authorization?.replace('Bearer ', '') ?? ''),
   'GET /permission/my': ({ account }) => account.permissions,
   ...guideRoutes,
 

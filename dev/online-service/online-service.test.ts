@@ -57,8 +57,10 @@ test('a code signs in once, and a refresh token is good until its successor is u
   const { body: third } = await grant({ ...byRefresh, refresh_token: second.refresh_token });
   expect(await grant(byRefresh)).toMatchObject({ status: 400, body: { error: 'invalid_grant' } });
 
+  const elsewhere = service.signIn(EMAIL);
   await call('/account-self-service/logout', { token: third.access_token, method: 'POST' });
   expect((await grant({ ...byRefresh, refresh_token: third.refresh_token })).status).toBe(400);
+  expect((await grant({ ...byRefresh, refresh_token: elsewhere.refresh_token })).status).toBe(200);
   expect((await call('/account-self-service/profile')).status).toBe(401);
 });
 

@@ -18,6 +18,8 @@ interface Claims {
   sub: string;
   email: string;
   exp: number;
+  /** Of the sign-in, which its refresh tokens begin with. */
+  sid: string;
 }
 
 /** Gives out access and refresh tokens. A refresh token is good until its successor is used: a reply may be lost. */
@@ -36,11 +38,12 @@ export class Tokens {
     this.#sessions = new Map(JSON.parse(stored) as [string, string][]);
   }
 
-  signIn(email: string): TokenReply {
+  signIn(email: string, sid: string = randomUUID()): TokenReply {
     const expires_in = this.#accessTokenSeconds;
-    const claims = { sub: accountIdOf(email), email, exp: Date.now() / 1000 + expires_in, jti: randomUUID() };
+    const exp = Date.now() / 1000 + expires_in;
+    const claims: Claims & { jti: string } = { sub: accountIdOf(email), email, exp, sid, jti: randomUUID() };
     const content = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`;
-    const refresh_token = randomBytes(24).toString('base64url');
+    const refresh_token = `${sid}.${randomBytes(24).toString('base64url')}`;
     this.#sessions.set(refresh_token, email);
     this.#save();
     return { access_token: `${content}.${this.#sign(content)}`, refresh_token, expires_in };
@@ -52,19 +55,30 @@ export class Tokens {
     if (email === undefined) return undefined;
     this.#sessions.delete(this.#predecessors.get(refreshToken) ?? '');
     this.#predecessors.delete(refreshToken);
-    const reply = this.signIn(email);
+    const reply = this.signIn(email, refreshToken.split('.')[0]);
     this.#predecessors.set(reply.refresh_token, refreshToken);
     return reply;
   }
 
   /** The e-mail address behind an access token that is still good. */
   verify(accessToken: string): string | undefined {
+    return this.#read(accessToken)?.email;
+  }
+
+  #read(accessToken: string): Claims | undefined {
     const [head, payload = '', signature = ''] = accessToken.split('.');
     const given = Buffer.from(signature);
     const expected = Buffer.from(this.#sign(`${head}.${payload}`));
     if (given.length !== expected.length || !timingSafeEqual(given, expected)) return undefined;
-    const { email, exp } = JSON.parse(Buffer.from(payload, 'base64url').toString()) as Claims;
-    return exp * 1000 > Date.now() ? email : undefined;
+    const claims = JSON.parse(Buffer.from(payload, 'base64url').toString()) as Claims;
+    return claims.exp * 1000 > Date.now() ? claims : undefined;
+  }
+
+  /** Ends the sign-in that the access token belongs to. Those on other devices go on. */
+  signOut(accessToken: string): void {
+    const sid = this.#read(accessToken)?.sid;
+    for (const token of this.#sessions.keys()) if (token.startsWith(`${sid}.`)) this.#sessions.delete(token);
+    this.#save();
   }
 
   /** Refuses every refresh token that the account holds. */

@@ -62,6 +62,7 @@ async function leave(): Promise<void> {
 
 async function signOut(): Promise<void> {
   await useAccountSelfServiceStore().backendLogout();
-  await useAuthStore().logout();
+  const ended = useAuthStore().logout();
   uiToast.warn(translate('connection.deviceLoggedOut'), { duration: readingTime });
+  await ended;
 }
