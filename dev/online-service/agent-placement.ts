@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { removeMember } from './channel-routes.ts';
 import type { Agent } from './records/agents.ts';
+import { type Channel, memberOf } from './records/conversations.ts';
 import { newStamp } from './records/ids.ts';
 import type { Workspace } from './records/workspace.ts';
-import { type Teller, tellWorkspace } from './telling.ts';
+import { type Teller, tellPeople, tellWorkspace } from './telling.ts';
 
 export const placementOf = ({ id: agentId, placementStatus, placementConcurrencyStamp }: Agent) => ({
   agentId,
@@ -62,11 +63,19 @@ export function setWork(
 export function archiveAgent(hubs: Teller, workspace: Workspace, agent: Agent): void {
   agent.archiveStatus = 'archived';
   placeAgent(hubs, workspace, agent, 'gone');
-  for (const channel of workspace.channels) if (channel.type !== 'dm') removeMember(hubs, channel, agent.id);
+  for (const channel of workspace.channels) {
+    if (channel.type !== 'dm') removeMember(hubs, channel, agent.id);
+    else if (memberOf(channel, agent.id)) archiveChannel(hubs, channel);
+  }
   const operation = { lifecycleOperationId: randomUUID(), status: 'completed' };
   const place = { workspaceId: workspace.id, agentId: agent.id };
   tellWorkspace(hubs, workspace, 'AgentLifecycleOperationChanged', { ...place, operation });
   tellAgentChange(hubs, workspace, agent, 'archived');
+}
+
+function archiveChannel(hubs: Teller, channel: Channel): void {
+  channel.status = 'deleted';
+  tellPeople(hubs, channel, 'ChannelArchived', () => ({ channelId: channel.id }));
 }
 
 export const tellAgentChange = (

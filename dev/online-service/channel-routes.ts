@@ -127,7 +127,7 @@ function openDirectChannel({ account, hubs }: AccountCall, agentId: string) {
   const agent = agents.find(({ id }) => id === agentId);
   if (!agent) throw new ServiceError(404, 'App:Agent:NotFound');
   const known = directChannelOf(account, agentId);
-  if (!known && agent.archiveStatus === 'archived') throw new ServiceError(409, 'App:Agent:Archived');
+  if (agent.archiveStatus === 'archived') throw new ServiceError(409, 'App:Agent:Archived');
   if (known) memberOf(known, account.id)!.own.isHidden = false;
   const channel = known ?? createDirectChannel(account, agent);
   if (!known) openChannel(hubs, channels, channel);

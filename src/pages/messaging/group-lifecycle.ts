@@ -2,6 +2,7 @@ import { useRouter } from 'vue-router';
 import { translate } from '#pages/messages/locale.ts';
 import { useChannelStore } from './channel-store.ts';
 import type { GroupRecoveredNews } from './hub-news.ts';
+import { useLastWords } from './last-words.ts';
 import { useGroupLifecycleStore } from './lifecycle-requests.ts';
 import { findRequestOwner, useMainAgent } from './main-agent.ts';
 import { useThreadListStore } from './thread-list-store.ts';
@@ -14,6 +15,7 @@ export function useGroupLifecycle() {
   const router = useRouter();
   const channels = useChannelStore();
   const mainAgent = useMainAgent();
+  const afterLastWords = useLastWords();
 
   /** Answers whether the main agent was asked. A new try within half an hour asks for the same group. */
   async function createGroupViaIvra(): Promise<boolean> {
@@ -39,8 +41,11 @@ export function useGroupLifecycle() {
       translate('groupLifecycle.deleteInstruction', { name }),
     );
 
+  const convergeAfterGroupDeleted = (channelId: string): Promise<void> =>
+    afterLastWords(channelId, () => leaveGroup(channelId));
+
   /** Who was reading there goes on with the main agent; on other pages nobody is moved. */
-  async function convergeAfterGroupDeleted(channelId: string): Promise<void> {
+  async function leaveGroup(channelId: string): Promise<void> {
     const wasCurrent = channels.currentChannelId === channelId;
     useThreadListStore().removeByChannelId(channelId);
     const thread = useThreadStore();

@@ -1,6 +1,9 @@
+import { useAuthStore } from '#pages/auth/index.ts';
+import { disturbsWriting, pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
 import { useActionCardStore, useTaskStore } from '#pages/workspace/pushed-records.ts';
 import { useChannelStore } from './channel-store.ts';
+import { useLastWords } from './last-words.ts';
 import { onHubEvent } from './messaging-hub.ts';
 import { useMessageProcessingStatusStore } from './processing-status-store.ts';
 import { useResponseFeedbackStore } from './response-feedback.ts';
@@ -13,6 +16,7 @@ export function listenToConversations(): void {
   const channels = useChannelStore();
   const thread = useThreadStore();
   const threads = useThreadListStore();
+  const afterLastWords = useLastWords();
 
   onHubEvent('ReceiveMessage', channels.handleReceiveMessage);
   onHubEvent('ThreadMessageReceived', (message) => channels.conversations.receive(message));
@@ -32,9 +36,10 @@ export function listenToConversations(): void {
   onHubEvent('ThreadCreated', ({ channelId, threadId }) => {
     if (channelId && threadId) ensureFolder({ kind: 'thread', channelId, threadRootMessageId: threadId });
   });
-  onHubEvent('ThreadAccessRevoked', ({ channelId }) => {
-    thread.handleThreadAccessRevoked(channelId);
+  onHubEvent('ThreadAccessRevoked', async ({ channelId }) => {
     threads.removeByChannelId(channelId);
+    if (thread.detail?.channelId === channelId && disturbsWriting()) await pauseInWriting();
+    thread.handleThreadAccessRevoked(channelId);
   });
 
   onHubEvent('ChannelCreated', (channel) => {
@@ -45,12 +50,17 @@ export function listenToConversations(): void {
     threads.fetchThreadList().catch(() => {});
   });
   onHubEvent('ChannelUpdated', ({ channelId, channel }) => channels.updateLocalChannel(channelId, channel));
-  onHubEvent('ChannelArchived', ({ channelId }) => channels.removeLocalChannel(channelId));
+  onHubEvent('ChannelArchived', ({ channelId }) =>
+    afterLastWords(channelId, () => channels.removeLocalChannel(channelId)),
+  );
   onHubEvent('ChannelHidden', channels.handleChannelHidden);
   onHubEvent('ChannelPinned', channels.handleChannelPinned);
   onHubEvent('ChannelUnpinned', channels.handleChannelUnpinned);
   onHubEvent('MemberJoined', channels.handleMemberJoined);
-  onHubEvent('MemberLeft', channels.handleMemberLeft);
+  onHubEvent('MemberLeft', (news) => {
+    const leave = (): void => channels.handleMemberLeft(news);
+    return news.memberId === useAuthStore().userId ? afterLastWords(news.channelId, leave) : leave();
+  });
   onHubEvent('AgentStatusChanged', channels.handleAgentStatusChanged);
 
   onHubEvent('TaskUpdated', useTaskStore().handleTaskUpdate);
