@@ -43,7 +43,9 @@ export async function startProgram(
   const { debugPort, pid } = await ready;
   const findPage = async (): Promise<Page> => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
-    return browser.contexts()[0]!.pages()[0]!;
+    const context = browser.contexts()[0]!;
+    // Right after a crash there may be none yet.
+    return context.pages()[0] ?? context.waitForEvent('page');
   };
   return { process: child, pid, page: await findPage(), findPage, log, ended };
 }

@@ -63,10 +63,12 @@ export const useKeptTextStore = defineStore('keptText', () => {
     for (const [address, text] of Object.entries(stored as Record<string, string>)) {
       texts.set(address, [text, texts.get(address)].filter(Boolean).join('\n\n'));
     }
+    const hasNewFiles = files.size > 0;
     for (const [address, kept] of storedFiles) files.set(address, [...kept, ...(files.get(address) ?? [])]);
     isRead = true;
     readings.value++;
     write();
+    if (hasNewFiles) sendFiles(account, files);
   }
 
   function clear(): void {
