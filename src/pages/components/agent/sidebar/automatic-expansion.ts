@@ -60,9 +60,13 @@ export function expandWhatIsInUse({ projects, expansion, activeSessionKey }: Sid
     expansion.expand(list.key);
   }
 
+  /** Also when another reading, begun before or meanwhile, is the one that counts. */
   async function loadOnce(project: ProjectPresentation): Promise<void> {
     const selector = selectorOf(project);
-    if (['idle', 'error'].includes(chat.sessionListFor(selector).status)) await chat.loadSessions(selector);
+    const status = () => chat.sessionListFor(selector).status;
+    if (['idle', 'error'].includes(status())) await chat.loadSessions(selector);
+    if (status() !== 'loading') return;
+    await new Promise((resolve) => watch(() => status() === 'loading', resolve, { once: true }));
   }
 
   function lists(): List[] {

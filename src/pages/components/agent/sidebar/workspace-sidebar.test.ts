@@ -50,8 +50,10 @@ interface Found {
   readonly sessions?: Record<string, SessionListEntry[][]>;
 }
 
-async function open({ projects = [], recent = [], pinned = [], archived = [], sessions = {} }: Found) {
-  const host = new FakeHost();
+async function open(
+  { projects = [], recent = [], pinned = [], archived = [], sessions = {} }: Found,
+  host = new FakeHost(),
+) {
   host.answers.listProjects = () => succeeded({ revision: 1, projects });
   host.answers.listPinnedSessions = () =>
     succeeded({ revision: 1, sessions: pinned.map((session) => ({ ...session, pinnedAt: 1 })) });
@@ -176,6 +178,21 @@ it.each([
   await expect.poll(() => sidebar.projects[0]!.sessionState.status).toBe('ready');
   const open_ = [sidebar.recentExpanded && 'recent', ...sidebar.projects.map((group) => group.isExpanded && group.key)];
   expect(open_.filter(Boolean)).toEqual(unfolded);
+});
+
+it('unfolds the list in use also when it is read anew at that moment', async () => {
+  let readings = 0;
+  const host = new FakeHost((name) => name === 'listSessions' && ++readings > 1);
+  const sessions = { shop: [[entry('a', minutesAgo(5))]] };
+  const { chat, sidebar } = await open({ projects: [project('shop', 1)], sessions }, host);
+  const isOpen = () => sidebar.projects[0]!.isExpanded;
+  void chat.loadSessions(sidebar.projects[0]!.selector);
+  expect(host.requests).toHaveLength(2);
+  host.requests[0]!.answer();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(isOpen()).toBe(false);
+  host.requests[1]!.answer();
+  await expect.poll(isOpen).toBe(true);
 });
 
 it.each([
