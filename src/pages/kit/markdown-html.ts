@@ -25,7 +25,6 @@ const pictureLine = /^https?:\/\/[^\s<>()?#]+\.(?:png|jpe?g|gif|webp|bmp|svg)(?:
 const LONGEST_PARSE_MS = 500;
 const MOST_TOKENS = 50_000;
 const MOST_ADDRESS_CHARACTERS = 2_000_000;
-const LONGEST_LINE = 500;
 let deadline = Infinity;
 
 const markdown = createMarkdownRenderer(true);
@@ -160,10 +159,6 @@ export function extractMarkdownPreview(text: string): MarkdownPreview {
   if (!picture) return { imageAlt: '', text: plain };
   return { imageUrl: acceptedPicture(picture), imageAlt: picture.content, text: plain };
 }
-
-/** The beginning of a message for a line in a list, without the marks. */
-export const markdownLine = (text: string): string =>
-  extractMarkdownPreview(text.slice(0, LONGEST_LINE)).text || text.trim();
 
 const lineOf = ({ children }: Token): string => {
   const words = (children ?? [])
