@@ -78,6 +78,8 @@ export function createConversations({ calls, now, revision, answered, located, p
     ephemeral: shallowRef(new Conversation('ephemeral')),
   };
   const first = newChats.persistent.value;
+  // Whoever starts the program is about to write.
+  first.requests.value = 1;
   const choice = shallowRef<Choice>({ shown: first, confirmed: first, isAnswered: true, revision: -1 });
   const shown = computed(() => choice.value.shown);
   const runningSends = shallowRef(0);

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { jsonIn, objectIn } from '../../kit/json.ts';
@@ -21,8 +22,8 @@ const READ_ONCE = [
 export async function stateOfStartupFiles(workingDirectory: string, home: string): Promise<string> {
   const folders = [...foldersFrom(workingDirectory), home];
   const files = folders.flatMap((folder) => READ_ONCE.map((name) => join(folder, name)));
-  const states = [identityOf(workingDirectory), serversOfUser(home), ...files.map(stateOf)];
-  return JSON.stringify(await Promise.all(states));
+  const states = await Promise.all([identityOf(workingDirectory), serversOfUser(home)]);
+  return JSON.stringify([...states, ...files.map(stateOf)]);
 }
 
 const foldersFrom = (folder: string): string[] => {
@@ -35,11 +36,15 @@ const identityOf = async (folder: string): Promise<unknown> => {
   return [dev, ino];
 };
 
-const stateOf = (file: string): Promise<unknown> =>
-  stat(file).then(
-    ({ ino, mtimeMs, size }) => [ino, mtimeMs, size],
-    () => undefined,
-  );
+/** A hundred files, most of them missing: asked for one by one in the background they take a hundred times as long. */
+function stateOf(file: string): unknown {
+  try {
+    const found = statSync(file, { throwIfNoEntry: false });
+    return found && [found.ino, found.mtimeMs, found.size];
+  } catch {
+    return undefined;
+  }
+}
 
 /** They stand in a file that Claude Code writes all the time. */
 const serversOfUser = async (home: string): Promise<unknown> =>

@@ -197,18 +197,20 @@ describe('the model of a new chat', () => {
   });
 });
 
-it('has an agent get ready for a new chat that is asked for or written to, not for one that is just there', async () => {
+it('has an agent get ready for the new chat of the start, and for each that is asked for or written to', async () => {
+  vi.stubGlobal('requestIdleCallback', queueMicrotask);
   const host = new FakeHost();
   let starts = 0;
   host.answers.prepareNewChat = () => (starts++, succeeded(undefined));
   const { chat, write } = await openComposer({ host });
-  expect(starts).toBe(0);
-  await write('Hi');
   expect(starts).toBe(1);
-  await write('');
   await chat.startNewChat();
   await flushPromises();
   expect(starts).toBe(2);
+  // Nobody keeps an agent for that long.
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000);
+  await write('Hi');
+  expect(starts).toBe(3);
 });
 
 describe('an Enter that comes before the model is settled', () => {
