@@ -83,8 +83,9 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
           if (name === 'CreateNotify' && width > LEAST_WIDTH) {
             created.add(wid);
             client.ChangeWindowAttributes(wid, { eventMask: PROPERTY_EVENTS });
-          }
-          if (name === 'PropertyNotify' && property === WM_CLASS) void take(wid).catch(() => {});
+          } else if (name !== 'PropertyNotify' || property !== WM_CLASS) return;
+          // A new window may have its class already, and then nothing tells of it any more.
+          void take(wid).catch(() => {});
         };
         const take = async (window: number): Promise<void> => {
           if (!String(await read(window, 'WM_CLASS')).includes(windowClass)) return;
