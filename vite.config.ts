@@ -19,7 +19,7 @@ export default defineConfig({
             // Apart, as the browser compiles each piece in a thread of its own.
             {
               name: 'libraries',
-              test: /node_modules.(@vue|vue-router|pinia|marked|markdown-it|@microsoft)\b/,
+              test: /node_modules.(@vue|vue-router|pinia|@microsoft)\b/,
               priority: 1,
             },
             // Apart, as Chinese makes the browser keep every letter of a script in twice the room.

@@ -75,6 +75,8 @@ const DISABLED_FEATURES = [
   'MediaRouter',
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
+  // A process for the next page, started when the first one needs the processor most. There is no next page.
+  'SpareRendererForSitePerProcess',
   'Translate',
 ];
 

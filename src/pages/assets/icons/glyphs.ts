@@ -122,7 +122,10 @@ function glyph(name: string, shape: string): SkinIconAsset {
     `<g fill="none" stroke="#313131" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${shape}</g></svg>`;
   return Object.freeze({
     id: `glyph.${name}`,
-    url: svgDataUrl(raw),
+    // Made when it is needed, which is seldom: the page has hundreds of icons.
+    get url() {
+      return svgDataUrl(raw);
+    },
     raw,
     classification: 'recolorable',
     sourcePath: 'pages/assets/icons/glyphs.ts',

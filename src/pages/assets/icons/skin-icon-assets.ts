@@ -151,7 +151,10 @@ function iconAsset([id, paint, file, recolorClass]: Row): SkinIconAsset {
   if (source === undefined) throw new Error(`No source for the icon ${id}`);
   return Object.freeze({
     id,
-    url: svgDataUrl(source),
+    // Made when it is needed, which is seldom: the page has hundreds of icons.
+    get url() {
+      return svgDataUrl(source);
+    },
     // The body of the two-toned logo follows the skin as well.
     raw: source.replace('fill:#e6e6e6', 'fill:var(--varlune-skin-color__incognitoLogo__body)'),
     classification: 'recolorable',

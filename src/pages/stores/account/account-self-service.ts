@@ -217,5 +217,6 @@ export const useAccountSelfServiceStore = defineStore('accountSelfService', () =
 const finite = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? value : undefined;
 
+/** The browser takes long for its first number in the user's writing; what the page begins with is no such. */
 const formatCreditNumber = (value: unknown): string =>
-  finite(value)?.toLocaleString(undefined, { maximumFractionDigits: 2 }) ?? '--';
+  value === 0 ? '0' : (finite(value)?.toLocaleString(undefined, { maximumFractionDigits: 2 }) ?? '--');
