@@ -1,11 +1,27 @@
 import { fileURLToPath } from 'node:url';
 import vue from '@vitejs/plugin-vue';
-import { defineConfig } from 'vite';
+import { defineConfig, type Plugin } from 'vite';
 import { finishedSkins } from './dev/look/finished-skins.ts';
+
+/** The letters of the first screen come with its scripts: else it is laid out in another font first. */
+const firstLetters: Plugin = {
+  name: 'first-letters',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => /harmonyos-sans-sc-(regular|medium)-0-[^/]+\.woff2$/.test(file))
+        .map((file) => ({
+          tag: 'link',
+          injectTo: 'head',
+          attrs: { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `/${file}` },
+        })),
+  },
+};
 
 export default defineConfig({
   root: fileURLToPath(new URL('src/pages', import.meta.url)),
-  plugins: [vue(), finishedSkins()],
+  plugins: [vue(), finishedSkins(), firstLetters],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: true,
