@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { createServer as createPlainServer } from 'node:http';
@@ -280,11 +280,17 @@ test('a lost page and a lost browser come back in the same window', async () => 
   await kill((line) => line.includes('--type=renderer'));
   expect(await run('location.pathname')).toBe('/deep');
 
+  // The browser would let the second one wait for a minute.
+  for (const word of ['noted-first', 'noted-next']) {
+    await run(`localStorage.setItem('word', '${word}')`);
+    const isWritten = () => spawnSync('grep', ['-rqaF', word, folder]).status === 0;
+    await expect.poll(isWritten, { timeout: 30_000 }).toBe(true);
+  }
   await window.setBounds({ x: 300, y: 200, width: 650, height: 450 });
   await eventually(() => run('innerWidth')).toBe(650);
   await window.hide();
   await kill((line) => !line.includes('--type='));
-  expect(await run('location.pathname')).toBe('/deep');
+  expect(await run('[location.pathname, localStorage.word]')).toEqual(['/deep', 'noted-next']);
   expect([window.isOpen, window.isVisible, losses]).toEqual([true, false, ['killed', 'browser lost']]);
   await window.show();
   await eventually(() => window.bounds()).toEqual({ x: 300, y: 200, width: 650, height: 450 });

@@ -103,6 +103,8 @@ export function browserFlags({ appId, profileDirectory, headless, relay, neededH
     // A hidden window goes on working: sessions run, tokens are renewed.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
+    // Else a browser that is killed loses up to minutes of what the pages have stored: the sign-in, the language.
+    '--enable-aggressive-domstorage-flushing',
     // The browser's own question for signed-in accounts would go to a host that the pages may need.
     '--gaia-url=https://nowhere.google.com',
     '--deny-permission-prompts',
