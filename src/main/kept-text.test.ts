@@ -1,23 +1,43 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import type { Sender } from '#desktop/index.ts';
 import { createKeptText } from './kept-text.ts';
 
-test('typed text outlives a damaged file, and leaves nothing once it is sent', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'kept-text-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
-  const { read, write } = createKeptText(folder);
-  const page = {} as Sender;
-  const text = JSON.stringify({ 'chat:new': 'a long thought' });
-  await write({ accountId: 'ada', text }, page);
-  const [file] = await readdir(folder);
-  for (const damaged of ['', text.slice(0, 9)]) {
-    await writeFile(join(folder, file!), damaged);
-    expect(await read('ada', page)).toBe(text);
+const page = {} as Sender;
+
+function temporaryFolder(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'kept-text-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+}
+
+test('typed text is safe from the moment it arrives, outlives a damaged file, and leaves nothing once it is sent', async () => {
+  const folder = temporaryFolder();
+  const kept = createKeptText(folder);
+  const write = async (text: string) => kept.write({ accountId: 'ada', text }, page);
+  /** What the next program finds when this one is killed now, and one of the files is damaged. */
+  const readAfterKill = async (damaged?: string, content = '') => {
+    const copy = temporaryFolder();
+    cpSync(folder, copy, { recursive: true });
+    if (damaged) writeFileSync(join(copy, damaged), content);
+    return createKeptText(copy).read('ada', page);
+  };
+
+  const texts = ['a thought', 'a long thought'].map((words) => JSON.stringify({ 'chat:new': words }));
+  const [first, second] = texts.map((text) => [write(text), readAfterKill()] as const);
+  expect(await Promise.all([first![1], second![1]])).toEqual(texts);
+  await Promise.all([first![0], second![0]]);
+  const files = readdirSync(folder);
+  expect(files).toHaveLength(2);
+  for (const file of files) {
+    for (const damaged of ['', texts[1]!.slice(0, 9)]) expect(await readAfterKill(file, damaged)).toBe(texts[1]);
   }
-  await write({ accountId: 'ada', text: '' }, page);
-  expect(await readdir(folder)).toEqual([]);
-  expect(await read('ada', page)).toBeNull();
+
+  const emptying = write('');
+  expect(await readAfterKill()).toBe('{}');
+  await emptying;
+  expect(readdirSync(folder)).toEqual([]);
+  expect(await readAfterKill()).toBeNull();
 });

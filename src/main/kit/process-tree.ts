@@ -1,4 +1,5 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
+import { readdirSync, readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { errorCode } from './errors.ts';
@@ -38,16 +39,36 @@ export function signalTree(pid: number, signal: NodeJS.Signals | 0): boolean {
  */
 export async function groupsBelow(pid: number): Promise<number[]> {
   if (process.platform === 'win32') return [];
-  const list = promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { timeout: LIST_LIMIT_MS });
-  const table = await list.catch(() => ({ stdout: '' }));
-  const processes = table.stdout
-    .trim()
-    .split('\n')
-    .map((line) => line.trim().split(/\s+/).map(Number));
+  const processes = process.platform === 'linux' ? processesOfLinux() : await processesByProgram();
   const below = (parent: number): number[][] =>
     processes.filter(([, itsParent]) => itsParent === parent).flatMap((one) => [one, ...below(one[0]!)]);
   const isRoot = processes.some(([id, , group]) => id === pid && group === pid);
   return isRoot ? [...new Set(below(pid).map(([, , group]) => group!))].filter((group) => group !== pid) : [];
+}
+
+/** Each with its id, its parent's, and that of its group. */
+async function processesByProgram(): Promise<number[][]> {
+  const list = promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { timeout: LIST_LIMIT_MS });
+  const { stdout } = await list.catch(() => ({ stdout: '' }));
+  return stdout
+    .trim()
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/).map(Number));
+}
+
+/** Starting a program holds up the host, on a busy computer for a second and more. */
+function processesOfLinux(): number[][] {
+  return readdirSync('/proc').flatMap((id) => {
+    if (!/^\d+$/.test(id)) return [];
+    try {
+      const stat = readFileSync(`/proc/${id}/stat`, 'latin1');
+      const [, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
+      return [[Number(id), Number(parent), Number(group)]];
+    } catch {
+      // It has just ended.
+      return [];
+    }
+  });
 }
 
 export interface StopOptions {

@@ -155,6 +155,24 @@ describe('sending', () => {
     expect([...texts.values()].filter(Boolean)).toEqual(moment.isStored ? [] : ['first', '/work']);
   });
 
+  test('what several new chats were sending when the program was killed returns once', async () => {
+    const { kept } = keepTexts();
+    const account = createAccountChat({ ...quietPorts(new FakeHost(() => true)), kept: kept(0) });
+    void account.surface.initialize();
+    const sent = ['first', 'second', 'third'];
+    for (const words of sent) {
+      void account.surface.startNewChat();
+      account.surface.updateText(words);
+      void account.surface.send({ selection });
+      await settled();
+    }
+    account.end();
+
+    const { chat } = await open(new FakeHost(), { kept: kept(1) });
+    await settled();
+    expect(chat.activeEditor.value.text.split('\n\n').toSorted()).toEqual(sent);
+  });
+
   test('a text that the host would refuse stays with a reason, and half a character holds up none', async () => {
     const { host, chat } = await open();
     chat.updateText('x'.repeat(1024 * 1024 + 1));

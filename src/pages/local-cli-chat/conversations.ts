@@ -402,6 +402,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   function merge(old: Conversation, into: Conversation): void {
     if (old === into) return;
     into.editor.value = restoreComposerContent(into.editor.value, old.editor.value);
+    old.editor.value = emptyComposerEditor;
     into.workingDirectory.value = old.workingDirectory.value ?? into.workingDirectory.value;
     for (const message of messagesOf(old)) message.conversation = into;
     for (const [operationId, message] of old.unstored) into.unstored.set(operationId, message);

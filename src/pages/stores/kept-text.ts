@@ -7,6 +7,8 @@ import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kep
 
 /** Between two writings while somebody types. The first words after a rest, and what has been sent, are written at once. */
 const WRITE_PAUSE_MS = 300;
+/** After a writing that failed, as on a full disk. */
+const RETRY_MS = 5000;
 
 /**
  * Text that somebody typed and has neither sent nor saved. It has an address ("chat:new", "file:/home/ann/notes.md"), not
@@ -23,6 +25,7 @@ export const useKeptTextStore = defineStore('keptText', () => {
   let owner: string | null = null;
   let isRead = false;
   let writing: ReturnType<typeof setTimeout> | undefined;
+  let retrying: ReturnType<typeof setTimeout> | undefined;
   let writtenAt = 0;
 
   /** An empty text needs no keeping. */
@@ -45,9 +48,20 @@ export const useKeptTextStore = defineStore('keptText', () => {
 
   function write(): void {
     clearTimeout(writing);
+    clearTimeout(retrying);
     writing = undefined;
     writtenAt = performance.now();
     if (owner !== null && isRead) send(owner, texts.size > 0 ? JSON.stringify(Object.fromEntries(texts)) : '');
+  }
+
+  function send(accountId: string, text: string): void {
+    bridge()
+      ?.write({ accountId, text })
+      .catch((error: unknown) => {
+        console.warn('Typed text could not be kept', error);
+        clearTimeout(retrying);
+        if (owner === accountId) retrying = setTimeout(write, RETRY_MS);
+      });
   }
 
   /** What was typed before the sign-in is the new user's, and stands behind what he left the last time. */
@@ -99,12 +113,6 @@ export const useKeptTextStore = defineStore('keptText', () => {
 const isSame = (a: KeptFile, b: KeptFile): boolean => a.file === b.file && a.resourceId === b.resourceId;
 
 const bridge = () => pageBridge().varlune?.keptText;
-
-function send(accountId: string, text: string): void {
-  bridge()
-    ?.write({ accountId, text })
-    .catch((error: unknown) => console.warn('Typed text could not be kept', error));
-}
 
 /** Only where texts are kept too: not in a browser elsewhere. */
 const keepsFiles = (): boolean => bridge() !== undefined && 'indexedDB' in globalThis;
