@@ -1,8 +1,7 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
-import { readWithPatience } from './atomic-write.ts';
-import { readCopy, restoreCopy, writeWithCopy } from './copied-file.ts';
+import { readWithPatience, writeFileAtomically } from './atomic-write.ts';
 import { CodedError, isMissingFile } from './errors.ts';
 import { sha256Hex } from './hash.ts';
 
@@ -17,7 +16,7 @@ export interface AccountStoreOptions<Document> {
   /** Checks a stored or changed document and converts older versions; throws when it is invalid. */
   parse: (value: unknown) => Document;
   empty: () => Document;
-  /** What a reader gets when the stored content is invalid, which is set aside first, and there is no good copy. */
+  /** What a reader gets when the stored content is invalid, which is set aside first. */
   whenInvalid: 'start_empty' | 'fail';
   mode?: number;
   now?: () => number;
@@ -33,7 +32,7 @@ export interface UpdateOptions {
  * One JSON document for each account, in a file named by the account's hash.
  *
  * Changes run one after another and must raise the revision. Content that was read and is invalid is set aside, in
- * the same order, and the copy takes its place; a read error touches nothing, and is passed on where there is no copy.
+ * the same order; a read error is passed on and touches nothing.
  */
 export class AccountStore<Document extends { revision: number }> {
   readonly #options: AccountStoreOptions<Document>;
@@ -78,7 +77,7 @@ export class AccountStore<Document extends { revision: number }> {
       const next = this.#options.parse(changed);
       if (next.revision <= revision) throw new AccountStoreError('revision_must_increase');
       const { mode, rename: move } = this.#options;
-      await writeWithCopy(path, `${JSON.stringify(next, null, 2)}\n`, { mode, beforeCommit, rename: move });
+      await writeFileAtomically(path, `${JSON.stringify(next, null, 2)}\n`, { mode, beforeCommit, rename: move });
       if (generation === this.#generation) this.#remember(accountId, next, generation);
       // Who has read the old content since then must not go on with it.
       else this.clearCache(accountId);
@@ -99,17 +98,13 @@ export class AccountStore<Document extends { revision: number }> {
     if (cached) return cached;
     const path = this.pathFor(accountId);
     const stored = await this.#load(path);
-    const document = stored.invalid ? await this.#replaceInvalid(path, stored.cause) : stored.document;
+    if (stored.invalid) await this.#setAside(path);
+    if (stored.invalid && this.#options.whenInvalid === 'fail') {
+      throw new AccountStoreError('invalid_document', { cause: stored.cause });
+    }
+    const document = stored.invalid ? this.#options.empty() : stored.document;
     this.#remember(accountId, document, generation);
     return document;
-  }
-
-  async #replaceInvalid(path: string, cause: unknown): Promise<Document> {
-    await this.#setAside(path);
-    const copy = await readCopy(path, this.#parse);
-    if (copy) await restoreCopy(path).catch(() => {});
-    else if (this.#options.whenInvalid === 'fail') throw new AccountStoreError('invalid_document', { cause });
-    return copy ?? this.#options.empty();
   }
 
   async #load(path: string): Promise<{ invalid: false; document: Document } | { invalid: true; cause: unknown }> {
@@ -117,18 +112,15 @@ export class AccountStore<Document extends { revision: number }> {
     try {
       text = await readWithPatience(path);
     } catch (error) {
-      const document = isMissingFile(error) ? this.#options.empty() : await readCopy(path, this.#parse);
-      if (document) return { invalid: false, document };
+      if (isMissingFile(error)) return { invalid: false, document: this.#options.empty() };
       throw error;
     }
     try {
-      return { invalid: false, document: this.#parse(text) };
+      return { invalid: false, document: this.#options.parse(JSON.parse(text)) };
     } catch (cause) {
       return { invalid: true, cause };
     }
   }
-
-  readonly #parse = (text: string): Document => this.#options.parse(JSON.parse(text));
 
   async #setAside(path: string): Promise<void> {
     const time = new Date(this.#options.now?.() ?? Date.now()).toISOString().replace(/[:.]/g, '-');

@@ -75,7 +75,7 @@ describe('account store', () => {
     expect(JSON.parse(file)).toEqual({ revision: 2, notes: ['a', 'c'] });
     expect(file.endsWith('}\n')).toBe(true);
     expect(await storeIn('changes').read('me')).toEqual({ revision: 2, notes: ['a', 'c'] });
-    expect(await readdir(join(folder, 'changes'))).toHaveLength(2);
+    expect(await readdir(join(folder, 'changes'))).toHaveLength(1);
   });
 
   test('a slow first read never hides a change that was faster', async () => {
@@ -106,21 +106,6 @@ describe('account store', () => {
     await expect(strict.read('me')).rejects.toThrow('EISDIR');
     expect(await readdir(join(folder, 'invalid'))).toHaveLength(3);
     await expect(strict.read('')).rejects.toThrow('invalid_account_id');
-  });
-
-  test('what the disk has damaged comes back as it was last', async () => {
-    const open = () => storeIn('damaged', 'fail');
-    const path = open().pathFor('me');
-    await open().update('me', add('a'));
-    await open().update('me', add('b'));
-    const good = await readFile(path, 'utf8');
-    await writeFile(path, good.slice(0, 20));
-    expect(await open().read('me')).toEqual({ revision: 2, notes: ['a', 'b'] });
-    expect(await readFile(path, 'utf8')).toBe(good);
-
-    await rm(path);
-    await mkdir(path);
-    expect(await open().read('me')).toMatchObject({ notes: ['a', 'b'] });
   });
 });
 

@@ -209,7 +209,7 @@ test('a temporary session leaves nothing, allows nothing that only stored ones h
   expect(await titles(chat)).toEqual(['say: stored']);
   expect(services.shownNotices.map(({ text }) => text.title)).toEqual(['say: stored']);
   const files = await readdir(join(home, 'data'), { recursive: true, withFileTypes: true });
-  for (const file of files.filter(({ name }) => name.includes('.json'))) {
+  for (const file of files.filter(({ name }) => name.endsWith('.json'))) {
     expect(await readFile(join(file.parentPath, file.name), 'utf8')).not.toContain(session.nativeSessionId);
   }
 });

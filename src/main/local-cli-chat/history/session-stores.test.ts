@@ -84,10 +84,7 @@ describe('ownership of sessions', () => {
     const path = newStore().pathFor('me');
     await rename(path, `${path}.away`);
     await mkdir(path);
-    let reader = newStore();
-    expect((await reader.read('me')).sessions).toEqual([owned]);
-    await rm(`${path}.copy`);
-    reader = newStore();
+    const reader = newStore();
     await expect(reader.read('me')).rejects.toMatchObject({ code: 'session_ownership_unavailable' });
     await rm(path, { recursive: true });
     await rename(`${path}.away`, path);

@@ -16,7 +16,7 @@ afterAll(() => rm(folder, { recursive: true }));
 
 const claude = (nativeSessionId: string): SessionRef => ({ vendorType: 'claude_code', nativeSessionId });
 
-test('the permission mode of an account survives, also a damaged file, which is set aside', async () => {
+test('the permission mode of an account survives; a damaged file is set aside', async () => {
   const admission = { check: () => {}, commit: () => {} };
   const preferences = () => new PermissionPreferencesStorage(folder, admission);
   expect(await preferences().read('ada')).toEqual({ version: 1, revision: 0, defaultPermissionMode: 'ask' });
@@ -26,14 +26,14 @@ test('the permission mode of an account survives, also a damaged file, which is 
   const stored = join(folder, 'local-cli', 'preferences');
   const [name] = await readdir(stored);
   await writeFile(join(stored, name!), '{"version":2}');
-  expect(await preferences().read('ada')).toMatchObject({ revision: 1, defaultPermissionMode: 'full_access' });
-  expect(await readdir(stored)).toContainEqual(expect.stringContaining(`${name}.corrupt-`));
+  expect(await preferences().read('ada')).toMatchObject({ revision: 0, defaultPermissionMode: 'ask' });
+  expect(await readdir(stored)).toEqual([expect.stringContaining(`${name}.corrupt-`)]);
 
   admission.check = () => {
     throw new Error('remote_authorization_revoked');
   };
-  await expect(preferences().setDefaultPermissionMode('ada', 'ask')).rejects.toThrow('revoked');
-  expect(await preferences().read('ada')).toMatchObject({ defaultPermissionMode: 'full_access' });
+  await expect(preferences().setDefaultPermissionMode('ada', 'full_access')).rejects.toThrow('revoked');
+  expect(await preferences().read('ada')).toMatchObject({ defaultPermissionMode: 'ask' });
 });
 
 test('servers are switched off for single sessions, and for temporary ones only in memory', async () => {

@@ -16,13 +16,7 @@ import type {
 import type { SecretBox } from '../../kit/secret-box.ts';
 import type { AuthorizationLease, RendererAuthorization } from '../authentication/index.ts';
 import type { LaunchConnection } from '../credential-resolution/index.ts';
-import {
-  type CustomProvider,
-  emptyCatalog,
-  type ModelCatalogDocument,
-  type SessionSelection,
-  type StoredChoice,
-} from './catalog-document.ts';
+import type { CustomProvider, ModelCatalogDocument, SessionSelection, StoredChoice } from './catalog-document.ts';
 import * as edits from './catalog-edits.ts';
 import { customSupplier } from './custom-supplier.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
@@ -80,9 +74,8 @@ export class ModelCatalogCoordinator {
     this.#officialArrival = Promise.withResolvers();
   }
 
-  /** While the user's own models cannot be read, those of the service serve alone. */
   async getCatalog(accountId: string): Promise<ModelCatalogSnapshot> {
-    return this.#snapshotOf(accountId, await this.#repository.read(accountId).catch(emptyCatalog));
+    return this.#snapshotOf(accountId, await this.#repository.read(accountId));
   }
 
   // ---- The service's models ----
@@ -96,7 +89,6 @@ export class ModelCatalogCoordinator {
     return officialSuppliers(this.#official);
   }
 
-  /** Fails when the user's own models cannot be read, but has taken the service's then too. */
   async replaceOfficial(
     caller: CatalogCaller,
     models: readonly OfficialModel[],
@@ -108,13 +100,10 @@ export class ModelCatalogCoordinator {
     const index = indexSpecifications(specifications);
     // Nothing to go by means that something went wrong: with smaller windows every running session would restart.
     const official = { models, specifications: index.size > 0 ? index : this.#official.specifications };
-    const isNew = !isDeepStrictEqual(official, this.#official);
-    if (isNew) {
-      this.#official = official;
-      this.#officialChanges.set(accountId, (this.#officialChanges.get(accountId) ?? 0) + 1);
-    }
-    const snapshot = await this.#snapshotOf(accountId, await this.#repository.read(accountId));
-    return isNew ? this.#announced(caller, snapshot) : snapshot;
+    if (isDeepStrictEqual(official, this.#official)) return this.getCatalog(accountId);
+    this.#official = official;
+    this.#officialChanges.set(accountId, (this.#officialChanges.get(accountId) ?? 0) + 1);
+    return this.#announced(caller, await this.getCatalog(accountId));
   }
 
   projectDiscoveredModels(models: readonly Pick<DiscoveredModel, 'modelId' | 'displayName'>[]): DiscoveredModel[] {
@@ -247,7 +236,7 @@ export class ModelCatalogCoordinator {
   }
 
   async findNewSessionSelection(accountId: string): Promise<StoredChoice | undefined> {
-    return (await this.#repository.read(accountId).catch(emptyCatalog)).newSessionSelection;
+    return (await this.#repository.read(accountId)).newSessionSelection;
   }
 
   /** New chats begin with Claude Code only. */

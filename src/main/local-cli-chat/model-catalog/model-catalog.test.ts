@@ -32,7 +32,7 @@ async function start(files: Record<string, unknown> = {}) {
     });
   const stored = async (): Promise<unknown> => JSON.parse(await readFile(pathIn('model-catalog'), 'utf8'));
   const filesIn = (name: string) => readdir(dirname(pathIn(name)));
-  return { catalog: open(), open, desktop, stored, pathIn, filesIn };
+  return { catalog: open(), open, desktop, stored, filesIn };
 }
 
 const official = (modelId: string, more: Partial<OfficialModel> = {}): OfficialModel => ({
@@ -131,26 +131,17 @@ describe('stored catalogs', () => {
     expect(await filesIn('model-catalog-v5')).toEqual([expect.stringMatching(/\.json\.old$/)]);
   });
 
-  test('that cannot be read leave the models of the service', async () => {
-    const { catalog, pathIn } = await start();
-    await mkdir(pathIn('model-catalog'), { recursive: true });
-    await expect(catalog.replaceOfficial(ADA, [official('one')], [])).rejects.toThrow('model_catalog_unavailable');
-    expect((await catalog.getCatalog('ada')).suppliers).toMatchObject([{ models: [{ modelId: 'one' }] }]);
-    expect(await catalog.findNewSessionSelection('ada')).toBeUndefined();
-  });
-
   test.each<[string, unknown]>([
     ['damaged', '{'],
     ['newer', { version: 6, revision: 1 }],
     ['contradictory', { ...older, providers: [older.providers[0], older.providers[0]] }],
   ])('that are %s are kept aside, told once, and replaced by an empty one', async (_, content) => {
     const { catalog, filesIn } = await start({ 'model-catalog': content });
-    await expect(catalog.replaceOfficial(ADA, [], [])).rejects.toThrow('model_catalog_unavailable');
-    expect(await catalog.replaceOfficial(ADA, [], [])).toMatchObject({ catalogRevision: 0, suppliers: [] });
+    await expect(catalog.getCatalog('ada')).rejects.toThrow('model_catalog_unavailable');
+    expect(await catalog.getCatalog('ada')).toMatchObject({ catalogRevision: 0, suppliers: [] });
     await catalog.createProvider(ADA, own('Mine', 'm'), connection);
     expect((await filesIn('model-catalog')).toSorted()).toEqual([
       expect.stringMatching(/\.json$/),
-      expect.stringMatching(/\.json\.copy$/),
       expect.stringMatching(/\.json\.corrupt-/),
     ]);
   });

@@ -102,9 +102,9 @@ it('keeps the windows of the models when the service does not tell them', async 
   expect(windows().specifications).toEqual([]);
 });
 
-it('tells the user once that his providers cannot be read, and goes on without them', async () => {
+it('tells the user once that his providers cannot be read', async () => {
   const { replaceServerModelCatalog } = open();
   replaceServerModelCatalog.mockResolvedValue(errorResult('model_catalog_unavailable'));
-  expect([await synchronize('ada', 1), await synchronize('ada', 1, true)]).toEqual([true, true]);
+  expect([await synchronize('ada', 1), await synchronize('ada', 1, true)]).toEqual([false, false]);
   expect(useUiFeedbackStore().toasts).toMatchObject([{ message: expect.stringContaining('cannot be read') }]);
 });

@@ -150,14 +150,12 @@ async function handOver(models: readonly ServiceModelDefinition[]): Promise<bool
     specifications: knownSpecifications.flatMap((specification) => replaceableSpecifications(specification)),
   };
   const answer = await api.replaceServerModelCatalog(catalog);
-  if (answer.ok || answer.error.code !== 'model_catalog_unavailable') return answer.ok;
   // This is the first look at the stored providers. The host tells only once that it has set a damaged file aside.
-  if (!hasToldOfDamage) {
+  if (!answer.ok && answer.error.code === 'model_catalog_unavailable' && !hasToldOfDamage) {
     hasToldOfDamage = true;
     uiToast.error(translate('modelProviders.errors.model_catalog_unavailable'), { duration: damageNoticeDuration });
   }
-  // It has taken the service's models all the same.
-  return true;
+  return answer.ok;
 }
 
 // The host refuses a whole catalog for one record out of bounds, so such a record is left out here.
