@@ -39,13 +39,10 @@ export class MarkdownDocumentCache {
     document: MarkdownDocument,
   ): MarkdownDocument {
     if (options.streaming) return document;
-    // To measure a long answer takes as long as a frame, and it has just come to its end.
-    globalThis.requestIdleCallback?.(() => {
-      const key = documentCacheKey(source, partKey, options);
-      const bytes = estimateRetainedBytes(document);
-      this.#entries.delete(key);
-      if (bytes <= BYTES) this.#entries.set(key, { partKey, source, options, document, bytes });
-    });
+    const key = documentCacheKey(source, partKey, options);
+    const bytes = estimateRetainedBytes(document);
+    this.#entries.delete(key);
+    if (bytes <= BYTES) this.#entries.set(key, { partKey, source, options, document, bytes });
     return document;
   }
 

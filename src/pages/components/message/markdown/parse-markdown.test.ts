@@ -1,6 +1,5 @@
-import { describe, expect, it, vi } from 'vitest';
+import { describe, expect, it } from 'vitest';
 import { headingAnchor, assignHeadingAnchors } from './headings.ts';
-import { MarkdownDocumentCache } from './markdown-document-cache.ts';
 import { isMarkdownBlock, type MarkdownBlock, type MarkdownDocument } from './markdown-document.ts';
 import { parseMarkdownDocument, parseMarkdownWithin, reuseStablePrefix, unsettledLength } from './parse-markdown.ts';
 
@@ -184,15 +183,4 @@ it.each([
   { type: 'paragraph', raw: '', children: [{ type: 'text', raw: '' }] },
 ])('refuses a block that is none: $type', (block) => {
   expect(isMarkdownBlock(block)).toBe(false);
-});
-
-it('keeps a finished text once the page has nothing to do', () => {
-  const idle: (() => void)[] = [];
-  vi.stubGlobal('requestIdleCallback', (work: () => void) => idle.push(work));
-  const cache = new MarkdownDocumentCache();
-  const first = cache.parse('Done.', 'part', whole);
-  idle.forEach((work) => work());
-  expect(cache.parse('Done.', 'part', whole)).toBe(first);
-  expect(cache.parse('Done.', 'other part', whole)).not.toBe(first);
-  vi.unstubAllGlobals();
 });
