@@ -37,6 +37,12 @@ const rest = () => page.waitForTimeout(400);
 
 const distanceToEnd = () =>
   page.locator('[role=region]').evaluate((view) => Math.round(view.scrollHeight - view.scrollTop - view.clientHeight));
+/** On a busy computer the turns around a new place take longer to find their heights. */
+async function restUnfolded(): Promise<void> {
+  const height = () => page.locator('[role=region]').evaluate((view) => view.scrollHeight);
+  for (let known = -1; known !== (await height()); await rest()) known = await height();
+}
+
 const scrollTo = async (fromEnd: number) => {
   await page.locator('[role=region]').evaluate((view, distance) => {
     view.scrollTop = view.scrollHeight - view.clientHeight - distance;
@@ -141,6 +147,7 @@ test('a reader catches up with a quick answer, and a press into it does not leav
 test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
   await page.evaluate(() => conversation.open('long'));
   await scrollTo(5000);
+  await restUnfolded();
   const text = await page.evaluate(() => {
     const isInView = (element: Element) => element.getBoundingClientRect().top > 0;
     return [...document.querySelectorAll('.ui-bubble')].find(isInView)!.textContent.trim();
@@ -150,7 +157,7 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   await page.evaluate(() => conversation.open('everything'));
   await rest();
   await page.evaluate(() => conversation.open('long'));
-  await rest();
+  await restUnfolded();
   expect(await topOf(text)).toBe(place);
 
   await page.locator('[role=region]').evaluate((view) => (view.scrollTop = 0));
