@@ -2,7 +2,7 @@ import { useRouter } from 'vue-router';
 import { translate } from '#pages/messages/locale.ts';
 import { useChannelStore } from './channel-store.ts';
 import type { GroupRecoveredNews } from './hub-news.ts';
-import { useLastWords } from './last-words.ts';
+import { useLeaveAfterWriting } from './leave-after-writing.ts';
 import { useGroupLifecycleStore } from './lifecycle-requests.ts';
 import { findRequestOwner, useMainAgent } from './main-agent.ts';
 import { useThreadListStore } from './thread-list-store.ts';
@@ -15,7 +15,7 @@ export function useGroupLifecycle() {
   const router = useRouter();
   const channels = useChannelStore();
   const mainAgent = useMainAgent();
-  const afterLastWords = useLastWords();
+  const leaveAfterWriting = useLeaveAfterWriting();
 
   /** Answers whether the main agent was asked. A new try within half an hour asks for the same group. */
   async function createGroupViaIvra(): Promise<boolean> {
@@ -42,7 +42,7 @@ export function useGroupLifecycle() {
     );
 
   const convergeAfterGroupDeleted = (channelId: string): Promise<void> =>
-    afterLastWords(channelId, () => leaveGroup(channelId));
+    leaveAfterWriting(channelId, () => leaveGroup(channelId));
 
   /** Who was reading there goes on with the main agent; on other pages nobody is moved. */
   async function leaveGroup(channelId: string): Promise<void> {

@@ -3,7 +3,7 @@ import { disturbsWriting, pauseInWriting } from '#pages/kit/controls/writing.ts'
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
 import { useActionCardStore, useTaskStore } from '#pages/workspace/pushed-records.ts';
 import { useChannelStore } from './channel-store.ts';
-import { useLastWords } from './last-words.ts';
+import { useLeaveAfterWriting } from './leave-after-writing.ts';
 import { onHubEvent } from './messaging-hub.ts';
 import { useMessageProcessingStatusStore } from './processing-status-store.ts';
 import { useResponseFeedbackStore } from './response-feedback.ts';
@@ -16,7 +16,7 @@ export function listenToConversations(): void {
   const channels = useChannelStore();
   const thread = useThreadStore();
   const threads = useThreadListStore();
-  const afterLastWords = useLastWords();
+  const leaveAfterWriting = useLeaveAfterWriting();
 
   onHubEvent('ReceiveMessage', channels.handleReceiveMessage);
   onHubEvent('ThreadMessageReceived', (message) => channels.conversations.receive(message));
@@ -51,7 +51,7 @@ export function listenToConversations(): void {
   });
   onHubEvent('ChannelUpdated', ({ channelId, channel }) => channels.updateLocalChannel(channelId, channel));
   onHubEvent('ChannelArchived', ({ channelId }) =>
-    afterLastWords(channelId, () => channels.removeLocalChannel(channelId)),
+    leaveAfterWriting(channelId, () => channels.removeLocalChannel(channelId)),
   );
   onHubEvent('ChannelHidden', channels.handleChannelHidden);
   onHubEvent('ChannelPinned', channels.handleChannelPinned);
@@ -59,7 +59,7 @@ export function listenToConversations(): void {
   onHubEvent('MemberJoined', channels.handleMemberJoined);
   onHubEvent('MemberLeft', (news) => {
     const leave = (): void => channels.handleMemberLeft(news);
-    return news.memberId === useAuthStore().userId ? afterLastWords(news.channelId, leave) : leave();
+    return news.memberId === useAuthStore().userId ? leaveAfterWriting(news.channelId, leave) : leave();
   });
   onHubEvent('AgentStatusChanged', channels.handleAgentStatusChanged);
 

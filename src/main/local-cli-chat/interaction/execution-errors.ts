@@ -5,9 +5,8 @@ import {
   type FailedResult,
   LocalCliOperationError,
 } from '#shared-types/local-cli-chat/errors.ts';
-import { errorMessage } from '#main/kit/errors.ts';
 import { CliCredentialResolutionError } from '../credential-resolution/index.ts';
-import { CodedError } from '../../kit/errors.ts';
+import { CodedError, errorMessage } from '../../kit/errors.ts';
 
 /** What may be told to the page as it is, with the place where it belongs. */
 const publicErrors = {

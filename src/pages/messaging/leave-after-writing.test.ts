@@ -4,7 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApp } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { installWritingWatch } from '#pages/kit/controls/index.ts';
-import { useLastWords } from './last-words.ts';
+import { useLeaveAfterWriting } from './leave-after-writing.ts';
 
 it('a channel that goes away stays for whoever writes there, until he pauses', async () => {
   vi.useFakeTimers();
@@ -15,11 +15,11 @@ it('a channel that goes away stays for whoever writes there, until he pauses', a
   const router = createRouter({ history: createMemoryHistory(), routes });
   await router.push('/channels/launch');
   const app = createApp({ render: () => null }).use(router);
-  const afterLastWords = app.runWithContext(useLastWords);
+  const leaveAfterWriting = app.runWithContext(useLeaveAfterWriting);
   const field = document.body.appendChild(document.createElement('textarea'));
   field.focus();
   const left: string[] = [];
-  const end = (channelId: string) => void afterLastWords(channelId, () => left.push(channelId));
+  const end = (channelId: string) => void leaveAfterWriting(channelId, () => left.push(channelId));
 
   const write = async (): Promise<void> => {
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));

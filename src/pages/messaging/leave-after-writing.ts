@@ -7,7 +7,7 @@ import { uiToast } from '#pages/stores/ui-feedback.ts';
  * Calls `leave` for a channel that goes away, and tells whoever has it before him. While he writes it waits: the next
  * channel would get the rest of his words.
  */
-export function useLastWords() {
+export function useLeaveAfterWriting() {
   const router = useRouter();
   return async (channelId: string, leave: () => unknown): Promise<void> => {
     const isShown = (): boolean => router.currentRoute.value.params.channelId === channelId;
