@@ -161,7 +161,10 @@ test('a new version is loaded, checked and installed; a broken installer keeps n
     const program = run(profile, '--headless', `--service=${service.origin}`, `--update-feed=${feed.origin}`);
     const page = await openPage(program);
     await installAgents(page);
-    expect(await page.evaluate(() => window.desktopApi!.checkForUpdate())).toMatchObject({ status: 'ready' });
+    // A second check answers what the first has found.
+    await expect
+      .poll(() => page.evaluate(() => window.desktopApi!.checkForUpdate()), { timeout: 20_000 })
+      .toMatchObject({ status: 'ready' });
     return [program, page];
   };
   const [broken, brokenPage] = await loadUpdate();
