@@ -12,7 +12,7 @@ const svgNamespace = 'http://www.w3.org/2000/svg';
 const drawingElements = new Set(
   (
     'svg g a defs style title desc metadata path rect circle ellipse line polyline polygon text tspan ' +
-    'linearGradient radialGradient stop clipPath mask'
+    'linearGradient radialGradient stop clipPath mask pattern marker symbol filter'
   ).split(' '),
 );
 const referenceAttributes = new Set('href xlink:href src filter mask clip-path fill stroke style'.split(' '));

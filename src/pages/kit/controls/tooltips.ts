@@ -24,9 +24,12 @@ export function installTooltips(document: Document): void {
       ({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth,
     );
 
+  /** News in the element make the pointer come back. */
+  const hasOpened = (element: HTMLElement): boolean => element.matches('[aria-haspopup][aria-expanded=true]');
+
   function show(): void {
     const text = owner?.isConnected ? owner.dataset.tip : undefined;
-    if (!owner || !text || isReadable(owner, text)) return;
+    if (!owner || !text || hasOpened(owner) || isReadable(owner, text)) return;
     tip.textContent = text;
     document.body.append(tip);
     if (owner.getAttribute('aria-label') !== text) owner.setAttribute('aria-describedby', tip.id);
