@@ -90,6 +90,7 @@ export class LiveSessions implements SessionPlace {
     if (record.started && !record.snapshot.selection) return record;
     try {
       await record.slot.up(caller);
+      this.#options.lifecycle.noteActivity(record);
     } catch (failure) {
       caller.check();
       this.assertUsable(session);

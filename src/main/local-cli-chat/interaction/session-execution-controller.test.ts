@@ -374,6 +374,19 @@ it('sends a message in the permission mode that was chosen while its agent got r
   expect(agents[0]!.sent).toEqual([{ operationId: 'first', permissionMode: 'ask' }]);
 });
 
+it('lets an agent sleep a quarter of an hour after its session was last opened', async () => {
+  const { controller, clock } = liveSessions();
+  const states: unknown[] = [];
+  await controller.prepareSessionRuntime(session);
+  await clock.advance(10 * 60_000);
+  await controller.prepareSessionRuntime(session);
+  for (const minutes of [10, 5]) {
+    await clock.advance(minutes * 60_000);
+    states.push(controller.getRuntimeSnapshot(session)?.processState);
+  }
+  expect(states).toEqual(['running', 'sleeping']);
+});
+
 it('tells which messages came from a window', async () => {
   const windows: unknown[] = [];
   const { controller } = liveSessions({ recordMessageSent: ({ windowId }) => void windows.push(windowId) });

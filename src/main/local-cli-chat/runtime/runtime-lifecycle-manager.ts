@@ -24,7 +24,7 @@ export interface RuntimeLifecycleOptions {
 interface Rest {
   readonly slot: ProcessSlot;
   /** Since when nothing has happened in the session. */
-  since?: number;
+  since: number;
   cancelTimer?: () => void;
 }
 
@@ -54,7 +54,7 @@ export class RuntimeLifecycleManager {
   startSession(session: SupervisedSession): ProcessSlot {
     const { vendorType } = session;
     const slot = new ProcessSlot(session, (code, reason) => this.#onDiagnostic({ code, vendorType, reason }));
-    this.#sessions.set(session, { slot });
+    this.#sessions.set(session, { slot, since: this.#clock.now() });
     return slot;
   }
 
@@ -64,13 +64,13 @@ export class RuntimeLifecycleManager {
     this.#sessions.delete(session);
   }
 
-  /** Something has happened in the session: its rest begins anew, if it rests at all. */
+  /** Something has happened in the session: its rest begins anew. */
   noteActivity(session: SupervisedSession): void {
     const rest = this.#sessions.get(session);
     if (!rest) return;
-    delete rest.since;
+    rest.since = this.#clock.now();
     this.#watch(session, rest);
-    if (rest.since !== undefined || rest.slot.isPrepared) void this.#capacity.request();
+    if (rest.slot.isPrepared || this.#isResting(session, rest)) void this.#capacity.request();
   }
 
   handleSystemSuspend(): void {
@@ -89,18 +89,13 @@ export class RuntimeLifecycleManager {
     await Promise.allSettled(Array.from(this.#sessions.keys(), (session) => session.release()));
   }
 
+  /** Also while the session is at work: nobody tells when it comes to rest. */
   #watch(session: SupervisedSession, rest: Rest): void {
     rest.cancelTimer?.();
-    delete rest.cancelTimer;
     if (this.#suspended) return;
-    if (!this.#isResting(session, rest)) {
-      delete rest.since;
-      return;
-    }
-    rest.since ??= this.#clock.now();
     const left = rest.since + this.#idleSleepMs - this.#clock.now();
-    if (left <= 0) void this.#sleep(session, rest);
-    else rest.cancelTimer = this.#clock.after(left, () => this.#watch(session, rest));
+    if (left > 0) rest.cancelTimer = this.#clock.after(left, () => this.#watch(session, rest));
+    else if (this.#isResting(session, rest)) void this.#sleep(session, rest);
   }
 
   async #keepCapacity(): Promise<void> {
@@ -112,7 +107,7 @@ export class RuntimeLifecycleManager {
       // One that waits for the first message of its chat takes a place as well, but does not sleep.
       const prepared = sessions.filter(([, { slot }]) => slot.isPrepared);
       if (resting.length === 0 || resting.length + prepared.length <= this.#maxIdleHotRuntimes) return;
-      const [longest] = resting.sort(([, a], [, b]) => (a.since ?? Infinity) - (b.since ?? Infinity));
+      const [longest] = resting.sort(([, a], [, b]) => a.since - b.since);
       await this.#sleep(...longest!);
     }
   }
