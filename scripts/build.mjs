@@ -1,46 +1,51 @@
-// The pages, the bridge script and the daemon's release, made anew when one of their sources is younger than the last build.
+// The host, the pages and what else the program is made of, each made anew when one of its sources is younger than it.
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, runQuietly } from './prepare.mjs';
 
+const SHARED_SOURCES = ['app-shared', 'shared-types', 'package.json', 'package-lock.json'];
 const BUILDS = [
-  { config: 'vite.config.ts', result: 'dist/pages/index.html' },
-  { config: 'vite.preload.config.ts', result: 'dist/preload/index.js' },
-  { config: 'programs/daemon/vite.config.ts', result: 'dist/daemon/index.js' },
-  { config: 'dev/remote-page/vite.config.ts', result: 'dist/remote-page/index.html' },
-];
-const SOURCES = [
-  'app-shared',
-  'shared-types',
-  'src/pages',
-  'src/preload',
-  'programs/daemon',
-  'programs/kit',
-  'dev/remote-browser',
-  'dev/remote-page',
-  'package-lock.json',
+  {
+    config: 'vite.host.config.ts',
+    result: 'dist/host/program.js',
+    sources: ['src/main', 'src/desktop', 'dev', 'scripts/program.ts'],
+  },
+  { config: 'vite.config.ts', result: 'dist/pages/index.html', sources: ['src/pages', 'dev/look'] },
+  { config: 'vite.preload.config.ts', result: 'dist/preload/index.js', sources: ['src/preload'] },
+  {
+    config: 'programs/daemon/vite.config.ts',
+    result: 'dist/daemon/index.js',
+    sources: ['programs/daemon', 'programs/kit'],
+  },
+  {
+    config: 'dev/remote-page/vite.config.ts',
+    result: 'dist/remote-page/index.html',
+    sources: ['dev/remote-page', 'dev/remote-browser'],
+  },
 ];
 
 /** Answers {ok, output}: what the failed builds said. */
 export async function buildProgram() {
-  const youngest = Math.max(...SOURCES.map(newestIn));
-  const stale = BUILDS.filter((one) => isStale(one, youngest));
-  if (stale.length > 0) console.error('Building the pages (half a minute) …');
+  const youngestShared = newestOf(SHARED_SOURCES);
+  const stale = BUILDS.filter((one) => isStale(one, youngestShared));
+  if (stale.length > 0) console.error('Building the program (up to half a minute) …');
   const results = await Promise.all(stale.map(build));
   return { ok: results.every(({ ok }) => ok), output: results.map(({ output }) => output).join('\n') };
 }
 
-function isStale({ config, result }, youngestSource) {
+function isStale({ config, result, sources }, youngestShared) {
   const built = join(root, result);
-  return !existsSync(built) || Math.max(newestIn(config), youngestSource) > statSync(built).mtimeMs;
+  return !existsSync(built) || Math.max(youngestShared, newestOf([config, ...sources])) > statSync(built).mtimeMs;
 }
 
-function newestIn(name) {
-  const path = join(root, name);
+const newestOf = (names) => Math.max(...names.map((name) => newestIn(join(root, name))));
+
+/** A folder counts as well: it is younger than what has gone from it. */
+function newestIn(path) {
   const own = statSync(path);
-  const entries = own.isDirectory() ? readdirSync(path, { recursive: true }) : [];
-  return entries.reduce((newest, entry) => Math.max(newest, statSync(join(path, entry)).mtimeMs), own.mtimeMs);
+  const names = own.isDirectory() ? readdirSync(path) : [];
+  return Math.max(own.mtimeMs, ...names.map((name) => newestIn(`${path}/${name}`)));
 }
 
 const build = ({ config }) => runQuietly('vite/bin/vite.js', ['build', '--logLevel=warn', `--config=${config}`]);

@@ -6,9 +6,9 @@ import { createProvisioning } from '#main/provisioning/index.ts';
 const HOME = join(import.meta.dirname, '../dist/home-with-agents');
 const PRODUCT = join(HOME, '.varlune');
 
-/** Installs them once for all tests, as the program does. */
+/** Builds the program and installs them, once for all tests. */
 export default async function installAgents(): Promise<void> {
-  execFileSync(process.execPath, ['scripts/make-script-runtime.mjs']);
+  for (const script of ['build', 'make-script-runtime']) execFileSync(process.execPath, [`scripts/${script}.mjs`]);
   const provisioning = createProvisioning({
     homeDirectory: HOME,
     productDirectory: PRODUCT,

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { delay } from '#app-shared/base/clock.ts';
@@ -24,7 +23,6 @@ const IDLE_AFTER_MS = 5000;
 
 /** What the user waits for in the real window, with the real agents. */
 export async function benchWindow(report: Report): Promise<void> {
-  execFileSync(process.execPath, ['scripts/build.mjs'], { stdio: 'pipe' });
   await installAgents();
   const desk = await Desk.ready();
   try {
