@@ -1,5 +1,6 @@
 import type { App } from 'vue';
 import {
+  installDoubleClickGuard,
   installFocusReturn,
   installFocusRing,
   installTooltips,
@@ -25,6 +26,7 @@ export function install(app: App): void {
   installTooltips(document);
   installFocusRing(document);
   installFocusReturn(document);
+  installDoubleClickGuard(document);
   installWritingWatch(document);
   app.onUnmount(stop);
 }

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { defineComponent, h, nextTick, ref, shallowRef } from 'vue';
 import { skinIconAssets } from '#pages/assets/icons/index.ts';
 import {
+  installDoubleClickGuard,
   installTooltips,
   installWritingWatch,
   UiButton,
@@ -335,6 +336,22 @@ it('one tooltip serves the page and hides from a press until the pointer returns
   point(document.body);
   expect(tip()).toBeUndefined();
   vi.useRealTimers();
+});
+
+it('the second half of a double click does nothing to what the first has put in its place', () => {
+  installDoubleClickGuard(document);
+  const deleted = vi.fn();
+  const [first, next] = ['first', 'next'].map((name) => {
+    const button = document.body.appendChild(document.createElement('button'));
+    button.addEventListener('click', () => deleted(name));
+    return (detail: number) => button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
+  });
+  first!(1);
+  next!(2);
+  expect(deleted.mock.calls).toEqual([['first']]);
+  next!(1);
+  next!(2);
+  expect(deleted).toHaveBeenCalledTimes(3);
 });
 
 it('a pane keeps within its limits', async () => {

@@ -1,6 +1,7 @@
 export { isTopmostModal, setDiscardQuestion, useModal, type Modal } from './modal.ts';
 export type { PopupAnchor } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
+export { installDoubleClickGuard } from './double-click.ts';
 export { installFocusReturn } from './focus-return.ts';
 export { installFocusRing } from './focus-ring.ts';
 export { installTooltips } from './tooltips.ts';
