@@ -15,7 +15,7 @@ import { startStandIn } from '#dev/kit/stand-in-server.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { type Registry, startRegistry } from '#dev/registry/index.ts';
 import { managedClis } from '#main/provisioning/managed-clis.ts';
-import { processesOf } from './workbench/program.ts';
+import { askPage, processesOf } from './workbench/program.ts';
 
 let folder: string;
 let display: VirtualDisplay;
@@ -85,7 +85,7 @@ async function openPage({ started }: Run): Promise<Page> {
 /** The page does the same by itself, and of two installations the later one wins. */
 const installAgents = (page: Page) =>
   expect
-    .poll(() => page.evaluate(() => window.desktopApi!.runStartupPreflight()), { timeout: 60_000 })
+    .poll(() => askPage(page, () => window.desktopApi!.runStartupPreflight()), { timeout: 60_000 })
     .toMatchObject({ success: true });
 
 /** What the user sees on the screen. */
@@ -104,11 +104,11 @@ test('it starts once, comes back from hiding, and takes everything with it when 
   const program = run(profile);
   const page = await openPage(program);
   await installAgents(page);
-  expect(await page.evaluate(() => window.desktopApi!.startupBootstrap())).toEqual({ success: true });
-  expect(await page.evaluate(() => window.desktopApi!.daemonStatus())).toMatchObject({ healthy: true });
+  expect(await askPage(page, () => window.desktopApi!.startupBootstrap())).toEqual({ success: true });
+  expect(await askPage(page, () => window.desktopApi!.daemonStatus())).toMatchObject({ healthy: true });
   expect(processesOf(profile).join()).toContain('daemon/source/index.js');
 
-  await page.evaluate(() => window.desktopApi!.closeWindow());
+  await askPage(page, () => window.desktopApi!.closeWindow());
   await expect.poll(openWindows).toBe(0);
   const second = run(profile);
   expect([await second.started, await second.ended]).toEqual([{ event: 'already_running' }, 0]);
@@ -161,10 +161,7 @@ test('a new version is loaded, checked and installed; a broken installer keeps n
     const program = run(profile, '--headless', `--service=${service.origin}`, `--update-feed=${feed.origin}`);
     const page = await openPage(program);
     await installAgents(page);
-    // A second check answers what the first has found.
-    await expect
-      .poll(() => page.evaluate(() => window.desktopApi!.checkForUpdate()), { timeout: 20_000 })
-      .toMatchObject({ status: 'ready' });
+    expect(await askPage(page, () => window.desktopApi!.checkForUpdate())).toMatchObject({ status: 'ready' });
     return [program, page];
   };
   const [broken, brokenPage] = await loadUpdate();

@@ -50,6 +50,13 @@ export async function startProgram(
   return { process: child, pid, page: await findPage(), findPage, log, ended };
 }
 
+/**
+ * What a page answers later. The browser takes an answer for lost when it clears its memory between the answer and the
+ * end of the turn, in which the page may draw: so this one gets a turn of its own.
+ */
+export const askPage = <Answer>(page: Page, question: () => Promise<Answer>): Promise<Answer> =>
+  page.evaluate<Answer>(`(${question})().then((answer) => new Promise((tell) => setTimeout(tell, 0, answer)))`);
+
 /** The command lines of what the program has started: all of it got its home folder. */
 export function processesOf(profile: string): string[] {
   const read = (pid: string, file: string): string => {
