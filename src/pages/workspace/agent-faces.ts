@@ -15,7 +15,7 @@ export function useAgentFaces() {
   const store = useAgentStore();
   return computed<AgentFaces>((former) => {
     const next = new Map(
-      store.agents.map(({ id, name, avatarUrl, defaultAvatarType, isMain }) => [
+      [...store.agents, ...store.archivedAgents].map(({ id, name, avatarUrl, defaultAvatarType, isMain }) => [
         id,
         { name, avatarUrl, defaultAvatarType, isMain },
       ]),

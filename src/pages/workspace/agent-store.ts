@@ -110,6 +110,9 @@ export const useAgentStore = defineStore('agent', () => {
     if (isWanted()) loading.value = false;
   }
 
+  /** Without them old messages are only less colourful. */
+  const fetchArchivedAgents = (): void => void core.value.refreshArchived().catch(() => {});
+
   async function refetch(): Promise<void> {
     if (lastQuery.value) await attempt((agents) => agents.refresh());
   }
@@ -340,7 +343,10 @@ export const useAgentStore = defineStore('agent', () => {
   });
   onHubEvent('AgentChanged', (news) => {
     if (!isHere(news)) return;
-    if (news.changeType === 'archived') core.value.change(news.agentId, { archiveStatus: 'archived' });
+    if (news.changeType === 'archived') {
+      core.value.change(news.agentId, { archiveStatus: 'archived' });
+      fetchArchivedAgents();
+    }
     refreshList();
     refreshDetail(news.agentId);
   });
@@ -375,6 +381,7 @@ export const useAgentStore = defineStore('agent', () => {
 
   return {
     agents: computed(() => core.value.agents.value),
+    archivedAgents: computed(() => core.value.archivedAgents.value),
     totalCount: computed(() => core.value.totalCount.value),
     loading,
     detailLoading,
@@ -392,6 +399,7 @@ export const useAgentStore = defineStore('agent', () => {
 
     activateWorkspaceContext,
     fetchAgents,
+    fetchArchivedAgents,
     fetchAgentDetail,
     clearSelectedAgent,
     clearError: () => void (error.value = null),

@@ -35,6 +35,7 @@ export function useWorkspaceSession(): void {
     // A page may have asked for them by now.
     if (!agents.lastQuery)
       await agents.fetchAgents({ workspaceId, archiveStatus: 'active', skipCount: 0, maxResultCount: 50 });
+    agents.fetchArchivedAgents();
     if (agents.agents.every(({ placementStatus }) => placementStatus !== 'spawning')) return;
     setTimeout(() => account.isCurrent && agents.lastQuery && void agents.fetchAgents(agents.lastQuery), startingTime);
   }
