@@ -65,6 +65,10 @@ export function createActiveConversation({ conversations, snapshot, histories, l
       const project = lists.projectCatalog.value.projects.find(({ rootPaths }) => rootPaths[0] === directory);
       return (!canSend && reason === 'working_directory_missing') || project?.directoryExists === false;
     }),
+    activeSessionBusy: computed(() => {
+      const { currentTurn, queue = [] } = activeRuntime.value ?? {};
+      return currentTurn?.status === 'running' || queue.length > 0;
+    }),
     activeActivitySummary: computed(() =>
       mergeSessionActivitySummaries(
         activeHistoryState.value.history?.activitySummary,

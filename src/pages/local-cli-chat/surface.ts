@@ -8,7 +8,7 @@
  *   which of them it is to choose an action. `startNewChat`, `selectSession` and `openPendingChat` change it.
  * - **Sending** is `send({ selection, mayLeave })`. It empties the composer, creates the draft where one is needed, and
  *   brings the text back when it fails. Until the host shows the message it stands in `activeSubmissions`, to be drawn
- *   behind the turns and before the queue, and a chat that begins with it stands in `pendingChats`, for the sidebar.
+ *   behind the turns and the queue, and a chat that begins with it stands in `pendingChats`, for the sidebar.
  *   Nobody else keeps a copy.
  * - **Answers** are the host's envelopes. A choice that lost to a later one answers "session_selection_superseded",
  *   which callers ignore.
@@ -163,6 +163,8 @@ interface ActiveConversation {
   readonly activeQueue: readonly QueueItem[];
   /** Messages that the host does not show yet; those with an `error` have returned to the composer. */
   readonly activeSubmissions: readonly OptimisticSubmission[];
+  /** The agent is at work or about to be: what is sent now waits. */
+  readonly activeSessionBusy: boolean;
   /** What was taken out of the queue, oldest first. */
   readonly activeWithdrawn: readonly WithdrawnText[];
   readonly workingDirectoryMissing: boolean;

@@ -99,3 +99,18 @@ it('what the user looks at is read, at the second try if need be', async () => {
   expect(mark).toHaveBeenLastCalledWith(expect.objectContaining({ throughRevision: 7 }), expect.anything());
   expect(chat.unreadSessionKeys.size).toBe(0);
 });
+
+it('messages stand in the order in which they were sent, and none looks as if the busy agent had it', async () => {
+  const { host, chat, page, press, find } = await open();
+  await press('localCliWorkspaceSidebar-session');
+  for (const text of ['at once', 'queued']) await say(chat, text);
+  host.answers.submitMessage = () => new Promise(() => {});
+  void say(chat, 'on its way');
+  await flushPromises();
+  const pending = () =>
+    page.findAll('[data-skin-id="localCliHistoryTimeline-local-cli-history-pending"]').map((message) => message.text());
+  await expect
+    .poll(pending)
+    .toEqual([expect.stringMatching(/^queued.*Queued/), expect.stringMatching(/^on its way.*Queued/)]);
+  expect(find('localCliChatView-queue').text()).toContain('2');
+});
