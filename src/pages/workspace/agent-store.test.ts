@@ -35,6 +35,8 @@ it('agents are shown as the service has them, ordered about with the newest stam
   expect(agents.selectedAgent?.placementConcurrencyStamp).toBe('newer');
   expect((await agents.killAgent(shown(), workspaceId))?.placementStatus).toBe('killing');
   await vi.waitFor(() => expect(shown()).toMatchObject({ placementStatus: 'gone', workStatus: 'idle' }));
+  const { placementConcurrencyStamp } = there!;
+  await vi.waitFor(() => expect(agents.selectedAgent).toMatchObject({ placementConcurrencyStamp }));
   service.faults.set('POST /api/app/agents/{id}/resume', { reply: refusalReply(500, 'App:Busy') });
   expect([await agents.resumeAgent(shown(), workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
 

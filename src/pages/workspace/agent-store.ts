@@ -55,13 +55,15 @@ export const useAgentStore = defineStore('agent', () => {
   const detailLoading = ref(false);
   const error = shallowRef<StoreError | null>(null);
   const lastQuery = shallowRef<AgentQuery | null>(null);
+  /** Some page shows how the main agent is. */
+  let isMainAgentWanted = false;
   const running = reactive(new Set<string>());
   const runtimeTools = shallowReactive(new Map<string, AgentRuntimeTools>());
   const memoryFiles = shallowReactive(new Map<string, AgentMemoryFiles>());
 
   function enter(workspaceId: string | null): void {
     context.value = begin(workspaceId);
-    loading.value = detailLoading.value = false;
+    loading.value = detailLoading.value = isMainAgentWanted = false;
     error.value = lastQuery.value = null;
     for (const held of [running, runtimeTools, memoryFiles]) held.clear();
   }
@@ -134,11 +136,13 @@ export const useAgentStore = defineStore('agent', () => {
     void core.value.select(null);
   }
 
-  const fetchMainAgentStatus = (_workspaceId: string): Promise<MainAgentStatus | null> =>
-    attempt(async (agents) => {
+  function fetchMainAgentStatus(_workspaceId: string): Promise<MainAgentStatus | null> {
+    isMainAgentWanted = true;
+    return attempt(async (agents) => {
       await agents.readMainAgent();
       return agents.mainAgentStatus.value;
     });
+  }
 
   /** What an agent at work tells of itself, one request at a time for each. */
   const reader =
@@ -315,7 +319,12 @@ export const useAgentStore = defineStore('agent', () => {
     void (isSelected(agentId) && core.value.select(agentId).catch(() => {}));
   const refreshList = (): void => void (lastQuery.value && core.value.refresh().catch(() => {}));
 
-  onHubEvent('AgentPlacementStatusChanged', (news) => isHere(news) && core.value.receivePlacement(news));
+  onHubEvent('AgentPlacementStatusChanged', (news) => {
+    if (!isHere(news)) return;
+    core.value.receivePlacement(news);
+    // The next order needs the stamp of this state, which only the details tell.
+    refreshDetail(news.agentId);
+  });
   onHubEvent('AgentWorkStatusChanged', ({ agents }) => core.value.receiveWork(agents));
   onHubEvent('ReceiveAgentModelChanged', ({ agentId, ...runtime }) => core.value.change(agentId, runtime));
   onHubEvent('AgentSessionRotationChanged', ({ agentId, state, effectiveOperationId, ...news }) => {
@@ -352,7 +361,12 @@ export const useAgentStore = defineStore('agent', () => {
   });
   // Each is tried again by itself.
   onNewsMissed(() => context.value.workspaceId && core.value.catchUp());
-  onNewsMissed(() => lastQuery.value && core.value.refresh());
+  onNewsMissed(async () => {
+    if (!lastQuery.value) return;
+    await core.value.refresh();
+    error.value = null;
+  });
+  onNewsMissed(() => isMainAgentWanted && !core.value.mainAgentStatus.value && core.value.readMainAgent());
   onNewsMissed(() => {
     const agentId = core.value.selectedAgentId.value;
     return agentId && core.value.select(agentId);

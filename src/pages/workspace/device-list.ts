@@ -2,6 +2,7 @@ import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue
 import { allOf, Scope } from '#app-shared/base/scope.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { onHubEvent } from '#pages/messaging/messaging-hub.ts';
+import { onNewsMissed } from '#pages/messaging/missed-news.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { useDeviceStore, type UserDevice } from '#pages/stores/device/device.ts';
 import type { CloudAgent } from './records.ts';
@@ -88,6 +89,7 @@ export function useDeviceList() {
   onHubEvent('OnDeviceStatusChanged', ({ machineId, status, connected, changedAt }) =>
     account.applyDeviceStatusChange(machineId, status ?? (connected ? 'online' : 'offline'), changedAt),
   );
+  onNewsMissed(load);
   onAccountEnd(() => {
     readings.renew();
     hosted.clear();

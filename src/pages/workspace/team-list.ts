@@ -1,6 +1,7 @@
 import { computed, reactive, ref } from 'vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { onNewsMissed } from '#pages/messaging/missed-news.ts';
 import { useAgentStore } from './agent-store.ts';
 
 export type TeamList = ReturnType<typeof useTeamList>;
@@ -43,6 +44,7 @@ export function useTeamList() {
     loading.value.delete(channelId);
   }
 
+  onNewsMissed(() => Promise.all(teams.value.map(({ id }) => channels.fetchMembers(id))));
   onAccountEnd(() => {
     expanded.value.clear();
     loading.value.clear();
