@@ -21,6 +21,13 @@ export interface WindowParts {
   readonly go: (url: string) => void;
 }
 
+/** What a screen leaves to windows, in the pixels of a page, of which each is `scale` real ones wide. */
+export interface ScreenSpace extends Size {
+  readonly scale: number;
+  readonly left: number;
+  readonly top: number;
+}
+
 /** A window of the browser as the desktop sees it: where it is, whether it is there at all, what frames it. */
 export class BrowserWindow {
   readonly page: Session;
@@ -60,12 +67,11 @@ export class BrowserWindow {
     await x?.display.removeTitleBar(x.window);
   }
 
-  /** Where a window of this size lies in the middle of its screen. */
-  async middle({ width, height }: Size): Promise<{ x: number; y: number }> {
-    const screen = 'screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight';
-    const [left, top, fullWidth, fullHeight] = (await this.evaluate(`[${screen}]`)) as [number, number, number, number];
-    const start = (space: number): number => Math.max(0, Math.round(space / 2));
-    return { x: left + start(fullWidth - width), y: top + start(fullHeight - height) };
+  /** As the page sees it, which must not be on its way to another one meanwhile. */
+  async screen(): Promise<ScreenSpace> {
+    const parts = ['scale: devicePixelRatio'];
+    for (const name of ['Left', 'Top', 'Width', 'Height']) parts.push(`${name.toLowerCase()}: screen.avail${name}`);
+    return (await this.evaluate(`({ ${parts.join()} })`)) as ScreenSpace;
   }
 
   /** Until then nobody sees the window. */
@@ -74,11 +80,9 @@ export class BrowserWindow {
     await x?.display.release(x.window);
   }
 
-  async setMinimumSize({ width, height }: Size): Promise<void> {
+  async setMinimumSize({ width, height }: Size, { scale }: ScreenSpace): Promise<void> {
     const { x } = this.#parts;
-    if (!x) return;
-    const scale = Number(await this.evaluate('devicePixelRatio'));
-    await x.display.setMinimumSize(x.window, Math.round(width * scale), Math.round(height * scale));
+    await x?.display.setMinimumSize(x.window, Math.round(width * scale), Math.round(height * scale));
   }
 
   async state(): Promise<WindowState> {

@@ -13,7 +13,7 @@ import { BrowserWindow } from './browser-window.ts';
 import { handOver } from './hand-over.ts';
 import { Pipe, type Session } from './pipe.ts';
 import { browserEnvironment, browserFlags, type Environment, type FlagOptions } from './program.ts';
-import { connectToDisplay, type XDisplay } from './x11.ts';
+import type { XDisplay } from './x11.ts';
 
 export interface BrowserOptions extends FlagOptions {
   /** Of the program's pages. Its own windows begin there. */
@@ -217,8 +217,11 @@ export class Browser {
 }
 
 /** Elsewhere than on Linux such a display shows other programs' windows, and a Mac starts a server for who asks for it. */
-const connectToDisplayOf = ({ DISPLAY = '' }: Environment): Promise<XDisplay | undefined> | undefined =>
-  process.platform === 'linux' ? connectToDisplay(DISPLAY).catch(() => undefined) : undefined;
+async function connectToDisplayOf({ DISPLAY = '' }: Environment): Promise<XDisplay | undefined> {
+  if (process.platform !== 'linux') return undefined;
+  const { connectToDisplay } = await import('./x11.ts');
+  return connectToDisplay(DISPLAY).catch(() => undefined);
+}
 
 function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess {
   return spawn(options.program, [...browserFlags(options), '--remote-debugging-pipe', ...flags], {

@@ -12,7 +12,7 @@ import type {
   WindowOptions,
   WindowState,
 } from '../port.ts';
-import type { BrowserWindow } from './browser-window.ts';
+import type { BrowserWindow, ScreenSpace } from './browser-window.ts';
 import { Page } from './page.ts';
 import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, type PageNews, pageScript } from './page-scripts.ts';
 import { drawPicture } from './pictures.ts';
@@ -181,8 +181,9 @@ export class ChromiumWindow implements ShellWindow {
     this.#targetId = frame.targetId;
     const state = this.#state;
     this.#listen(frame);
-    await this.#prepare(frame);
-    await this.#load(frame);
+    const screen = await this.#prepare(frame);
+    // The page takes longer to load than the window to find its place.
+    await Promise.all([this.#load(frame), this.#fitFrame(frame, screen)]);
     if (this.#isHidden) await frame.withdraw();
     await frame.appear();
     this.#shown.resolve(frame);
@@ -278,7 +279,7 @@ export class ChromiumWindow implements ShellWindow {
     });
   }
 
-  async #prepare(frame: BrowserWindow): Promise<void> {
+  async #prepare(frame: BrowserWindow): Promise<ScreenSpace> {
     const { page: session } = frame;
     const options = {
       origin: this.#shell.origin,
@@ -288,8 +289,8 @@ export class ChromiumWindow implements ShellWindow {
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
-    await Promise.all([
-      this.#fitFrame(frame),
+    const [screen] = await Promise.all([
+      frame.screen(),
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('DOM.enable'),
@@ -297,13 +298,14 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
     ]);
+    return screen;
   }
 
-  async #fitFrame(frame: BrowserWindow): Promise<void> {
+  async #fitFrame(frame: BrowserWindow, screen: ScreenSpace): Promise<void> {
     if (this.#options.titleBar === false) await frame.removeTitleBar();
-    await frame.setMinimumSize(this.#minimumSize);
+    await frame.setMinimumSize(this.#minimumSize, screen);
     const size = { ...this.#options.size, ...this.#normalBounds };
-    const { x, y } = { ...(await frame.middle(size)), ...this.#normalBounds };
+    const { x, y } = { ...middleOf(screen, size), ...this.#normalBounds };
     await frame.setBounds({ left: x, top: y, width: size.width, height: size.height });
   }
 
@@ -388,6 +390,11 @@ export class ChromiumWindow implements ShellWindow {
   #emit<Name extends keyof WindowEvents>(name: Name, news: WindowEvents[Name]): void {
     this.#events.emit({ name, news } as News);
   }
+}
+
+function middleOf(screen: ScreenSpace, { width, height }: Size): { x: number; y: number } {
+  const start = (space: number): number => Math.max(0, Math.round(space / 2));
+  return { x: screen.left + start(screen.width - width), y: screen.top + start(screen.height - height) };
 }
 
 /** It fails when the window is closed, whether somebody waits or not. */
