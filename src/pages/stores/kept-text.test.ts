@@ -26,21 +26,54 @@ it('what was attached before the files of the last page were read is kept with t
   expect(vi.mocked(writeFiles).mock.lastCall![1].get('chat:new')).toEqual([before, now]);
 });
 
-it('what a full disk has not taken is written again', async () => {
+type Write = (input: { text: string }) => Promise<void>;
+
+/** The page of a new start: `write` is what the host does with a text, the other two are what it finds. */
+async function startPage(write: Write, onDisk: string | null = null, stored: Record<string, string> = {}) {
   const { service } = startTestPage();
   service['POST /api/auth/token'] = () => grantFor('ann');
-  const write = vi.fn(async () => {});
-  Object.assign(pageBridge().varlune!, { keptText: { read: async () => null, write } });
+  Object.assign(pageBridge().varlune!, { keptText: { read: async () => onDisk, write } });
+  for (const entry of Object.entries(stored)) localStorage.setItem(...entry);
   const kept = useKeptTextStore();
   await useAuthStore().loginWithOtp('ann@example.com', '123456');
   await vi.waitFor(() => expect(kept.readings).toBe(1));
+  return kept;
+}
 
+it('what a host that stands still was told is there after a kill, unless it has heard of more since', async () => {
+  let onDisk = '';
+  let isStill = false;
+  const write: Write = async ({ text }) => {
+    if (isStill) await new Promise(() => {});
+    onDisk = text;
+  };
+  const kept = await startPage(write);
+  kept.keep('chat:new', 'Hello');
+  await vi.waitFor(() => expect(onDisk).toContain('Hello'));
+  isStill = true;
+  kept.keep('chat:new', '');
+  kept.keep('chat:one', 'Unheard');
+  await vi.waitFor(() => expect(JSON.stringify(localStorage)).toContain('Unheard'));
+  const stored = { ...localStorage };
+
+  isStill = false;
+  const next = await startPage(write, onDisk, stored);
+  expect([...next.texts]).toEqual([['chat:one', 'Unheard']]);
+  await vi.waitFor(() => expect(JSON.stringify(localStorage)).not.toContain('Unheard'));
+  next.keep('chat:one', 'Heard');
+  await vi.waitFor(() => expect(onDisk).toContain('Heard'));
+  expect([...(await startPage(write, onDisk, stored)).texts]).toEqual([['chat:one', 'Heard']]);
+});
+
+it('what a full disk has not taken is written again', async () => {
+  const write = vi.fn(async () => {});
+  const kept = await startPage(write);
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   write.mockClear().mockRejectedValueOnce(new Error('ENOSPC'));
   kept.keep('chat:new', 'Hello');
   await vi.advanceTimersByTimeAsync(60_000);
-  const attempt = [{ accountId: 'ann', text: '{"chat:new":"Hello"}' }];
+  const attempt = [{ accountId: 'ann', text: expect.stringContaining('"chat:new":"Hello"') }];
   expect(write.mock.calls).toEqual([attempt, attempt]);
 });

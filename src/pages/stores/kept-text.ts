@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { onScopeDispose, shallowReactive, shallowRef, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { parseJson } from '#pages/kit/page-storage.ts';
+import { parseJson, readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kept-files.ts';
 
@@ -9,6 +9,12 @@ import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kep
 const WRITE_PAUSE_MS = 300;
 /** After a writing that failed, as on a full disk. */
 const RETRY_MS = 5000;
+/** A host that has not heard by then may be killed before it does. */
+const PROMPT_MS = 100;
+
+type Texts = Record<string, string>;
+/** Beside the texts: rises with each writing, and tells which of two is newer. */
+const NUMBER = '';
 
 /**
  * Text that somebody typed and has neither sent nor saved. It has an address ("chat:new", "file:/home/ann/notes.md"), not
@@ -27,6 +33,7 @@ export const useKeptTextStore = defineStore('keptText', () => {
   let writing: ReturnType<typeof setTimeout> | undefined;
   let retrying: ReturnType<typeof setTimeout> | undefined;
   let writtenAt = 0;
+  let number = 0;
 
   /** An empty text needs no keeping. */
   function keep(address: string, text: string): void {
@@ -51,17 +58,22 @@ export const useKeptTextStore = defineStore('keptText', () => {
     clearTimeout(retrying);
     writing = undefined;
     writtenAt = performance.now();
-    if (owner !== null && isRead) send(owner, texts.size > 0 ? JSON.stringify(Object.fromEntries(texts)) : '');
+    if (owner !== null && isRead) void send(owner);
   }
 
-  function send(accountId: string, text: string): void {
-    bridge()
-      ?.write({ accountId, text })
-      .catch((error: unknown) => {
-        console.warn('Typed text could not be kept', error);
-        clearTimeout(retrying);
-        if (owner === accountId) retrying = setTimeout(write, RETRY_MS);
-      });
+  async function send(accountId: string): Promise<void> {
+    const mine = ++number;
+    const text = JSON.stringify({ ...Object.fromEntries(texts), [NUMBER]: String(mine) });
+    const waiting = setTimeout(() => mine === number && writeStored(unheardOf(accountId), text), PROMPT_MS);
+    try {
+      await bridge()?.write({ accountId, text });
+      clearTimeout(waiting);
+      if (mine === number) writeStored(unheardOf(accountId), null);
+    } catch (error) {
+      console.warn('Typed text could not be kept', error);
+      clearTimeout(retrying);
+      if (owner === accountId) retrying = setTimeout(write, RETRY_MS);
+    }
   }
 
   /** What was typed before the sign-in is the new user's, and stands behind what he left the last time. */
@@ -72,9 +84,11 @@ export const useKeptTextStore = defineStore('keptText', () => {
     isRead = false;
     if (account === null) return;
     const [text, storedFiles] = await Promise.all([bridge()?.read(account), filesOf(account)]);
-    const stored = parseJson(text) ?? {};
     if (owner !== account) return;
-    for (const [address, text] of Object.entries(stored as Record<string, string>)) {
+    const [heard = {}, unheard = {}] = [text, readStored(unheardOf(account))].map(parseJson) as (Texts | undefined)[];
+    const { [NUMBER]: latest, ...stored } = numberOf(unheard) > numberOf(heard) ? unheard : heard;
+    number = Number(latest ?? 0);
+    for (const [address, text] of Object.entries(stored)) {
       texts.set(address, [text, texts.get(address)].filter(Boolean).join('\n\n'));
     }
     const hasNewFiles = files.size > 0;
@@ -95,8 +109,10 @@ export const useKeptTextStore = defineStore('keptText', () => {
     clearTimeout(writing);
     writing = undefined;
     clear();
+    number++;
     if (owner !== null) {
-      send(owner, '');
+      bridge()?.write({ accountId: owner, text: '' }).catch(console.warn);
+      writeStored(unheardOf(owner), null);
       sendFiles(owner, files);
     }
     owner = null;
@@ -111,6 +127,9 @@ export const useKeptTextStore = defineStore('keptText', () => {
 });
 
 const isSame = (a: KeptFile, b: KeptFile): boolean => a.file === b.file && a.resourceId === b.resourceId;
+
+const unheardOf = (accountId: string): string => `varlune_unheard_text_${accountId}`;
+const numberOf = ({ [NUMBER]: number = '0' }: Texts): number => Number(number);
 
 const bridge = () => pageBridge().varlune?.keptText;
 
