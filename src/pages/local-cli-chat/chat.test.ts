@@ -155,7 +155,7 @@ describe('sending', () => {
     expect([...texts.values()].filter(Boolean)).toEqual(moment.isStored ? [] : ['first', '/work']);
   });
 
-  test('what several new chats were sending when the program was killed returns once', async () => {
+  test('what several new chats were sending when the program was killed returns to one each', async () => {
     const { kept } = keepTexts();
     const account = createAccountChat({ ...quietPorts(new FakeHost(() => true)), kept: kept(0) });
     void account.surface.initialize();
@@ -168,9 +168,18 @@ describe('sending', () => {
     }
     account.end();
 
-    const { chat } = await open(new FakeHost(), { kept: kept(1) });
+    let { chat } = await open(new FakeHost(), { kept: kept(1) });
     await settled();
-    expect(chat.activeEditor.value.text.split('\n\n').toSorted()).toEqual(sent);
+    // The page after it knows them from their composers.
+    ({ chat } = await open(new FakeHost(), { kept: kept(2) }));
+    await settled();
+    const found = [chat.activeEditor.value.text];
+    for (const { operationId, failed } of chat.pendingChats.value) {
+      expect(failed).toBe(true);
+      await chat.openPendingChat(operationId);
+      found.push(chat.activeEditor.value.text);
+    }
+    expect(found.toSorted()).toEqual(sent);
   });
 
   test('a text that the host would refuse stays with a reason, and half a character holds up none', async () => {

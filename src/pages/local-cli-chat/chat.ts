@@ -102,7 +102,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     isTemporary: (session) =>
       (runtimeNow(session) ?? lists.entries.value.get(sessionKeyOf(session)))?.persistenceMode === 'ephemeral',
-    lookForLeft: (left) => outcomes.lookForLeft(left.map(conversations.resume)),
+    lookForLeft: (left, places) => outcomes.lookForLeft(left.map(conversations.resume), places),
   });
   const activeSession = computed(() => shown.value.session.value);
   const composer = createComposer({
@@ -226,6 +226,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     else return;
     if (hasEnded && next) followTypedModel(next);
     if (isOnScreen(session)) void lookAtShown({ force: true });
+    // An agent that has answered may not have been able to store the question.
+    else if (conversations.ofSession(session).unstored.size > 0) void histories.open(session);
     if (wasRunning) void reloadIndexViews();
   }
 

@@ -4,6 +4,7 @@ import type {
   DraftSession,
   MessagePart,
   PersistenceMode,
+  QueueItem,
   ResultEnvelope,
   SelectionChoice,
   SessionRef,
@@ -231,7 +232,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   }
 
   /** An incognito chat leaves no row anywhere. */
-  function noteBeginning({ conversation, submission }: Message): void {
+  function noteBeginning({ conversation, submission }: Pick<Message, 'conversation' | 'submission'>): void {
     if (conversation.session.value || conversation.persistenceMode === 'ephemeral') return;
     const others = begun.value.filter((other) => other.conversation !== conversation);
     begun.value = [{ conversation, operationId: submission.operationId, submission }, ...others];
@@ -264,12 +265,10 @@ export function createConversations({ calls, now, revision, answered, located, p
     if (!reply.ok && !isAnswerLost(reply.error)) return fail(message, reply.error);
     if (!reply.ok && message.outcome === 'arrived') return;
     if (!reply.ok) {
-      note(message, { error: reply.error });
-      message.outcome = 'doubtful';
+      doubt(message, reply.error);
     } else if (reply.data.status === 'acceptance_unknown') {
       const { session, error } = reply.data;
-      note(message, { error });
-      message.outcome = 'doubtful';
+      doubt(message, error);
       if (session) locate(message.conversation, session);
     } else {
       const { data } = reply;
@@ -277,6 +276,12 @@ export function createConversations({ calls, now, revision, answered, located, p
       see(message.submission.operationId, data.session, false);
     }
     answered(message);
+  }
+
+  /** Its agent may have it or not. */
+  function doubt(message: Message, error: UnifiedError): void {
+    note(message, { error });
+    message.outcome = 'doubtful';
   }
 
   /** The message returns to where it was written, and a chat that never came to be is the new chat again. */
@@ -356,17 +361,24 @@ export function createConversations({ calls, now, revision, answered, located, p
     if (message) message.content = withFilesAgain(message.content);
   }
 
-  /** A chat without a session and without a draft is the new chat. */
+  /** A chat without a session and without a draft is the new chat; beside one that is being written it has its own row. */
   function beginAnew(conversation: Conversation): void {
-    if (conversation.session.value || conversation.draft.value) return;
-    const newChat = newChats[conversation.persistenceMode];
+    const { session, draft, persistenceMode, editor } = conversation;
+    const newChat = newChats[persistenceMode];
+    if (session.value || draft.value || newChat.value === conversation) return;
+    const isApart = [editor, newChat.value.editor].every(({ value }) => !isEmptyEditor(value));
+    if (isApart && persistenceMode === 'persistent')
+      return noteBeginning({ conversation, submission: submissionOf(conversation, editor.value) });
     merge(newChat.value, conversation);
     newChat.value = conversation;
   }
 
   /** The host has the message, in its queue or as a turn; if it was given up before, it leaves the composer again. */
-  function see(operationId: string, session: SessionRef, isTurn: boolean): void {
+  function see(operationId: string, session: SessionRef, isTurn: boolean, waiting?: QueueItem): void {
     const message = messages.value.get(operationId);
+    // The answer that would have told it is lost.
+    if (message?.outcome === 'doubtful' && waiting?.admission === 'queued_behind_turn')
+      message.submission = { ...message.submission, queueItemId: waiting.queueItemId };
     if (!message || ((message.outcome === 'arrived' || message.isGivenUp) && !isTurn)) return;
     const { editor } = message.conversation;
     if (message.outcome === 'failed') editor.value = withoutContent(editor.value, message.content);
@@ -495,12 +507,14 @@ export function createConversations({ calls, now, revision, answered, located, p
     newChats,
     messages,
     messagesOf,
+    isDeparting,
     show,
     listen,
     ofSession,
     forget,
     send,
     see,
+    doubt,
     fail,
     takeBack,
     takeBackUnknown,

@@ -173,7 +173,7 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
   }
 
   /** Answers whether the history is up to date. */
-  const refresh = async (): Promise<boolean> => !isOutdated || reader.fresh();
+  const refresh = async (): Promise<boolean> => (isOutdated ? reader.fresh() : !reader.loading.value || reader.join());
 
   function expectFirst(): void {
     isAwaited = !stored.value;
@@ -243,6 +243,7 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     turnsWith,
     lastTurns,
     isAwaited: () => isAwaited,
+    isMissing: () => error.value?.code === 'native_session_missing',
   };
 }
 

@@ -17,7 +17,7 @@ export interface KeptConversationsPorts {
   readonly snapshot: Readonly<Ref<WorkspaceSnapshot | null>>;
   isTemporary(session: SessionRef): boolean;
   /** For what waited when the former page ended: the host may have it. */
-  lookForLeft(messages: readonly LeftMessage[]): Promise<void>;
+  lookForLeft(messages: readonly LeftMessage[], places: Iterable<Conversation>): Promise<void>;
 }
 
 const WRITTEN = 'chat:';
@@ -37,12 +37,12 @@ export function keepConversations({
 }: KeptConversationsPorts): void {
   /** Until the host can be asked. */
   const left = shallowReactive(new Map<string, LeftMessage>());
-  /** New chats that were leaving for a session when the former page ended. */
-  const departed = shallowReactive(new Map<string, Conversation>());
+  /** Where the former page had something, until it is known what has become of it. */
+  const returned = shallowReactive(new Map<string, Conversation>());
 
   /** Where each conversation of which something may be written down has its place. */
   const places = computed(() =>
-    [...new Set([...conversations.all(), ...departed.values()])].flatMap((conversation) => {
+    [...new Set([...conversations.all(), ...returned.values()])].flatMap((conversation) => {
       const session = conversation.session.value;
       if (conversation.persistenceMode === 'ephemeral' || (session && isTemporary(session))) return [];
       const isNewChat = conversation === conversations.newChats.persistent.value;
@@ -114,9 +114,11 @@ export function keepConversations({
   function conversationAt(place: string): Conversation {
     const [kind, id] = place.split(/:(.*)/) as [VendorType | 'new', string | undefined];
     if (!id) return conversations.newChats.persistent.value;
-    if (kind !== 'new') return conversations.ofSession({ vendorType: kind, nativeSessionId: id });
-    const conversation = departed.get(id) ?? new Conversation();
-    departed.set(id, conversation);
+    const isNew = kind === 'new';
+    const conversation =
+      returned.get(place) ??
+      (isNew ? new Conversation() : conversations.ofSession({ vendorType: kind, nativeSessionId: id }));
+    returned.set(place, conversation);
     return conversation;
   }
 
@@ -192,14 +194,18 @@ export function keepConversations({
   );
 
   watch(
-    () => snapshot.value !== null && left.size + departed.size > 0,
+    () => snapshot.value !== null && left.size + returned.size > 0,
     async (isDue) => {
       if (!isDue) return;
       const messages = [...left.values()];
       left.clear();
-      await lookForLeft(messages.toSorted((one, other) => one.submittedAt.localeCompare(other.submittedAt)));
-      for (const conversation of departed.values()) conversations.beginAnew(conversation);
-      departed.clear();
+      const places = [...returned.values()];
+      await lookForLeft(
+        messages.toSorted((one, other) => one.submittedAt.localeCompare(other.submittedAt)),
+        places,
+      );
+      places.forEach(conversations.beginAnew);
+      returned.clear();
     },
     { immediate: true },
   );

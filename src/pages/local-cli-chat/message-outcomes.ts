@@ -8,11 +8,11 @@ import {
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
-import { mayHaveArrived, type Message } from './conversation.ts';
+import { mayHaveArrived, type Conversation, type Message } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
 import type { createHistories } from './histories.ts';
 import { runtimeOf } from './mirror.ts';
-import { isTurnOf, tellsOf } from './timeline.ts';
+import { isSince, isTurnOf, tellsOf } from './timeline.ts';
 
 /** Among these is a chat that began right before the program ended. */
 const LATEST_SESSIONS = 10;
@@ -35,8 +35,11 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   function noteSettled({ operationId, session, parts, status, ...event }: UnifiedEventOf<'input.settled'>): void {
     const error = event.error ?? (status === 'failed' ? inputDeliveryFailed : undefined);
     const message = messages.value.get(operationId);
-    if (!message) conversations.takeBackUnknown(session, operationId, parts, error);
-    else if (message.outcome === 'arrived') conversations.takeBack(message, error);
+    if (!message) return conversations.takeBackUnknown(session, operationId, parts, error);
+    if (message.outcome !== 'arrived') return;
+    if (error?.code !== 'input_acceptance_unknown') return conversations.takeBack(message, error);
+    conversations.doubt(message, error);
+    void lookFor(message);
   }
 
   /** The agents have ended with the former sign-in, and their queues with them. */
@@ -58,14 +61,16 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   function findIn({ session, currentTurn, queue }: RuntimeSnapshot): void {
     for (const { submission } of messages.value.values()) {
       const { operationId } = submission;
+      const waiting = queue.find((item) => item.operationId === operationId);
       if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
-      else if (queue.some((item) => item.operationId === operationId)) conversations.see(operationId, session, false);
+      else if (waiting) conversations.see(operationId, session, false, waiting);
     }
-    // An agent that has answered has stored the question.
+    // Not every command that was obeyed is told by the history.
     if (currentTurn?.status !== 'completed' && currentTurn?.status !== 'cancelled') return;
     for (const { unstored } of conversations.find({ session })) {
       for (const { submission } of unstored.values()) {
-        if (isTurnOf(currentTurn, submission)) unstored.delete(submission.operationId);
+        const isCommand = submission.text.startsWith('/');
+        if (isCommand && isTurnOf(currentTurn, submission)) unstored.delete(submission.operationId);
       }
     }
   }
@@ -103,22 +108,24 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     }
   }
 
-  /** What the host does not have returns to its composer, whether or not the history can be read. */
-  async function lookForLeft(left: readonly Message[]): Promise<void> {
+  /**
+   * What the host does not have returns to its composer; while a history cannot be read nobody knows. Of these
+   * conversations some have ended with their agent, before it had stored anything.
+   */
+  async function lookForLeft(left: readonly Message[], places: Iterable<Conversation>): Promise<void> {
     snapshot.value?.runtimes.forEach(findIn);
-    for (const message of left) {
-      const { conversation } = message;
-      if (!conversation.session.value) await lookForSession(message);
+    for (const message of left) if (!message.conversation.session.value) await lookForSession(message);
+    const unknown = new Set<Conversation>();
+    for (const conversation of places) {
       const session = conversation.session.value;
-      if (!session || (await histories.open(session)) || runtimeOf(snapshot.value, session)) continue;
-      const { error } = histories.of(session).state.value;
-      if (error?.code === 'native_session_missing') conversations.leaveSession(conversation);
+      if (!session || (await histories.open(session))) continue;
+      if (!histories.of(session).isMissing()) unknown.add(conversation);
+      else if (!runtimeOf(snapshot.value, session)) conversations.leaveSession(conversation);
     }
     for (const message of left.toReversed()) {
-      if (messages.value.get(message.submission.operationId) !== message) continue;
-      // The host's queue tells it from now on.
-      if (message.outcome === 'arrived') conversations.drop(message);
-      else conversations.fail(message);
+      const isUnderWay = messages.value.get(message.submission.operationId) === message;
+      if (isUnderWay && message.outcome === 'doubtful' && !unknown.has(message.conversation))
+        conversations.fail(message);
     }
   }
 
@@ -130,7 +137,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
       : { scope: 'recent' as const };
     const reply = await calls.plain((api) => api.listSessions({ ...list, pageSize: LATEST_SESSIONS }));
     for (const { session, updatedAt } of reply.ok ? reply.data.items : []) {
-      if (Date.parse(updatedAt ?? '') < Date.parse(submittedAt) || !(await histories.open(session))) continue;
+      if ((updatedAt && !isSince(updatedAt, submittedAt)) || !(await histories.open(session))) continue;
       const history = histories.of(session);
       if (!history.stored.value?.turns.some((turn) => tellsOf(turn, submission))) continue;
       history.outdate();

@@ -6,7 +6,10 @@ import type { PendingChat } from './records.ts';
 import type { SessionLists } from './session-lists.ts';
 
 /** The sidebar's rows of chats that have begun on this page, until a list has their sessions. */
-export function createPendingChats({ begun, newChats, messages, shown }: Conversations, lists: SessionLists) {
+export function createPendingChats(
+  { begun, newChats, messages, isDeparting, shown }: Conversations,
+  lists: SessionLists,
+) {
   watch(lists.entries, (entries) => {
     const isListed = ({ conversation: { session } }: Beginning): boolean =>
       session.value !== undefined && (entries.has(sessionKeyOf(session.value)) || lists.isForgotten(session.value));
@@ -19,23 +22,29 @@ export function createPendingChats({ begun, newChats, messages, shown }: Convers
       .map(toPendingChat),
   );
 
-  /** It never came to be, and the user has cleared away what he wrote. */
-  function isGivenUp({ conversation, operationId }: Beginning): boolean {
-    const isFailed = !conversation.session.value && messages.value.get(operationId)?.outcome === 'failed';
-    return isFailed && conversation !== shown.value && isEmptyEditor(conversation.editor.value);
+  /** It has not come to be, and waits for the user. */
+  function isFailed({ conversation }: Beginning): boolean {
+    return !conversation.session.value && !isDeparting(conversation);
   }
 
-  function toPendingChat({ conversation, operationId, submission }: Beginning): PendingChat {
+  /** He has cleared away what he wrote. */
+  function isGivenUp(beginning: Beginning): boolean {
+    const { conversation } = beginning;
+    return isFailed(beginning) && conversation !== shown.value && isEmptyEditor(conversation.editor.value);
+  }
+
+  function toPendingChat(beginning: Beginning): PendingChat {
+    const { conversation, operationId, submission } = beginning;
     const session = conversation.session.value;
     const { workingDirectory } = submission;
-    const message = messages.value.get(operationId);
     return {
       key: session ? sessionKeyOf(session) : `optimistic:${operationId}`,
       operationId,
-      submission: message?.submission ?? submission,
+      submission: messages.value.get(operationId)?.submission ?? submission,
       ...(workingDirectory !== undefined && { workingDirectory }),
       ...(session && { session }),
-      failed: message?.outcome === 'failed',
+      isShown: conversation === shown.value,
+      failed: isFailed(beginning),
     };
   }
 }

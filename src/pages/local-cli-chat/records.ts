@@ -120,6 +120,7 @@ export interface PendingChat {
   readonly submission: OptimisticSubmission;
   readonly workingDirectory?: string;
   readonly session?: SessionRef;
+  readonly isShown: boolean;
   readonly failed: boolean;
 }
 

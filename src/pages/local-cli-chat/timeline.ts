@@ -76,11 +76,15 @@ const isReturned = ({ turnId, status }: UnifiedTurn): boolean => status === 'can
 /** An agent's store numbers turns and messages anew; there the message is known by its time and text. */
 export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
   isTurnOf(turn, submission) ||
-  (Date.parse(turn.startedAt ?? '') >= Date.parse(submission.submittedAt) &&
+  (isSince(turn.startedAt, submission.submittedAt) &&
     userMessagesOf(turn).some(
       (message) =>
         !message.itemId.startsWith('user:') && normalized(userTextOf(message)) === normalized(submission.text),
     ));
+
+/** Some agents tell whole seconds only. */
+export const isSince = (time: string | undefined, submittedAt: string): boolean =>
+  Date.parse(time ?? '') > Date.parse(submittedAt) - 1000;
 
 const normalized = (text: string): string => text.replace(/\s+/g, ' ').trim();
 

@@ -54,7 +54,7 @@ it('what a host that stands still was told is there after a kill, unless it has 
   kept.keep('chat:new', '');
   kept.keep('chat:one', 'Unheard');
   await vi.waitFor(() => expect(JSON.stringify(localStorage)).toContain('Unheard'));
-  const stored = { ...localStorage };
+  const stored = Object.fromEntries(Object.entries(localStorage)) as Record<string, string>;
 
   isStill = false;
   const next = await startPage(write, onDisk, stored);

@@ -1,4 +1,4 @@
-import { boundedWait, TimeoutError } from '#app-shared/base/clock.ts';
+import { boundedWait } from '#app-shared/base/clock.ts';
 import type { InteractionRequest, InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
@@ -7,6 +7,7 @@ import {
   changedPathsOf,
   type CodexAppServerClient,
   type CodexInteraction,
+  CodexJsonRpcError,
   type CodexNotification,
   codexThreadIdOf,
   readCodexRolloutToolOutputs,
@@ -92,7 +93,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
       return { status: 'accepted', turnId: turnId ?? operationId };
     } catch (error) {
       // Without an answer the message may be at work: it must not be sent twice.
-      if (error instanceof TimeoutError) return { status: 'acceptance_unknown' };
+      if (!(error instanceof CodexJsonRpcError)) return { status: 'acceptance_unknown' };
       return { status: 'rejected', error: dispatchError(error) };
     }
   }

@@ -178,6 +178,16 @@ export class FakeHost {
     session.stored = session.isRenumbered ? session.turns.map(renumbered) : [...session.turns];
   }
 
+  /** The program is killed. Answers whether the agent had stored anything. */
+  end(session: FakeSession): boolean {
+    const stored = session.stored.map((turn) =>
+      turn.status === 'running' ? { ...turn, status: 'interrupted' as const } : turn,
+    );
+    session.turns.splice(0, Infinity, ...stored);
+    Object.assign(session, { stored, queue: [], isLive: false });
+    return stored.length > 0;
+  }
+
   /** Tells the page how the session stands. */
   publish(session: FakeSession, turn?: UnifiedTurn): void {
     if (turn) session.turns.splice(-1, 1, turn);

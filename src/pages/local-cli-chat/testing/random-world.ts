@@ -33,10 +33,14 @@ function createWorld(): World {
     callbacks.push(callback);
     return () => void callbacks.splice(callbacks.indexOf(callback), callbacks.includes(callback) ? 1 : 0);
   };
+  /** What is on the disk. */
+  const kept = new Map<string, string>();
   let chat = openChat();
   let isFollowing = false;
   /** After a failure the page is up to date once the user looks again, after a lost event once he reloads. */
   let [hasFailed, hasLostEvents] = [false, false];
+  /** A page that loads anew opens what was open. */
+  let isReturning = false;
   let count = 0;
   let words: string[] = [];
   /** What was on screen at each press of the send button. */
@@ -67,6 +71,8 @@ function createWorld(): World {
     ...user,
     enter: [2, () => follow(true)],
     switchAccount: [0.3, switchAccount],
+    reload: [0.5, reload],
+    kill: [0.5, kill],
     begin: [
       2,
       (pick) =>
@@ -107,7 +113,8 @@ function createWorld(): World {
 
   function checkStep(): void {
     const isSame = shown() === before || sameSession(shown().session.value, before.session.value);
-    assert(isSame || user[last] || last === 'switchAccount' || hasFailed, 'the view was pulled away');
+    assert(isSame || user[last] || last === 'switchAccount' || isReturning || hasFailed, 'the view was pulled away');
+    if (!isSame && user[last]) isReturning = false;
     check();
   }
 
@@ -117,6 +124,11 @@ function createWorld(): World {
     await rest();
     void surface().recoverFromForeground();
     await deliverAll();
+    // What could not be looked up is looked up by the next page.
+    if (hasFailed) {
+      reload(0);
+      await deliverAll();
+    }
     const views: (() => unknown)[] = [startNewChat];
     for (const { operationId } of surface().pendingChats.value) {
       views.push(() => surface().openPendingChat(operationId));
@@ -168,6 +180,16 @@ function createWorld(): World {
       signIn: { ...ports.signIn, localCliAuthenticationGeneration: signIns },
       clock: { now, after: (_, callback) => later(callback) },
       createFrames: (task) => ({ request: () => void later(task) }),
+      kept: {
+        texts: new Map(kept),
+        files: new Map(),
+        readings: 1,
+        keep(at, text) {
+          if (text === '') kept.delete(at);
+          else kept.set(at, text);
+        },
+        keepFiles() {},
+      },
     });
   }
 
@@ -175,6 +197,27 @@ function createWorld(): World {
     if (next && !isFollowing) void chat.surface.initialize();
     if (!next && isFollowing) chat.surface.disposePage();
     isFollowing = next;
+  }
+
+  /** The page is another one. What it had asked has reached the host as far as `pick` says. */
+  function reload(pick: number, afterwards = () => {}): void {
+    follow(false);
+    for (const [place, request] of host.requests.splice(0).entries()) if (place < pick) request.serve();
+    check();
+    afterwards();
+    isReturning = true;
+    chat.end();
+    chat = openChat();
+    follow(true);
+  }
+
+  /** Of what the agents have done stays what they have stored. */
+  function kill(pick: number): void {
+    reload(pick, () => {
+      host.signIn(
+        host.sessions.filter((session) => host.end(session) || !session.ref.nativeSessionId.startsWith('new')),
+      );
+    });
   }
 
   function switchAccount(): void {
@@ -189,6 +232,7 @@ function createWorld(): World {
     signIns++;
     host.signIn(accounts[account]);
     words = [];
+    kept.clear();
     chat = openChat();
     follow(true);
   }

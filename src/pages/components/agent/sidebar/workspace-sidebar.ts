@@ -176,10 +176,9 @@ export function createWorkspaceSidebarModel() {
   // ---- Where the user is ----
 
   /** A chat under way has a row before it has a session. */
-  const activeSessionKey = computed(() => {
-    const shown = new Set(chat.activeSubmissions.map(({ operationId }) => operationId));
-    return chat.activeSessionKey ?? chat.pendingChats.find(({ operationId }) => shown.has(operationId))?.key;
-  });
+  const activeSessionKey = computed(
+    () => chat.activeSessionKey ?? chat.pendingChats.find(({ isShown }) => isShown)?.key,
+  );
   const activeProjectGroupKey = computed(() => {
     const { groupKey } = chat.selectedGroup;
     const isShown = projects.value.some(({ selector }) => selector.groupKey === groupKey);
