@@ -36,6 +36,8 @@ export function useRemoteChat() {
     problem: '',
     sessions: [] as Session[],
     suppliers: [] as Supplier[],
+    /** What new chats on the computer begin with. */
+    usual: undefined as RemoteResult<'listExecutionSelectionOptions'>['newSessionSelection'],
     projects: [] as Project[],
     open: undefined as RemoteSessionRef | undefined,
     turns: [] as RemoteTurn[],
@@ -85,13 +87,13 @@ export function useRemoteChat() {
       if (state.phase === 'connected') state.phase = 'connecting';
     });
     state.runtimes = Object.fromEntries(runtimes.map((runtime) => [runtime.session.nativeSessionId, runtime]));
-    const [{ suppliers }, { items: projects }] = await Promise.all([
+    const [{ suppliers, newSessionSelection: usual }, { items: projects }] = await Promise.all([
       ask('listExecutionSelectionOptions', {}),
       ask('listProjects', { pageSize: 100 }),
       readSessions(),
       readTurns(),
     ]);
-    Object.assign(state, { suppliers, projects });
+    Object.assign(state, { suppliers, usual, projects });
   }
 
   function takeEvent(event: RemoteEvent): void {
