@@ -645,6 +645,20 @@ describe('what is on screen', () => {
     expect(chat.isForkingTurn(one!, 'turn')).toBe(false);
   });
 
+  test('a new name shows before the host has read all its sessions, and goes when it was refused', async () => {
+    const host = new FakeHost();
+    const { ref } = host.addSession('1');
+    const { chat } = await open(host);
+    const titles = () => chat.sessionListFor(recentSessions).items.map(({ title }) => title);
+    const answer = later<ReturnType<typeof errorResult>>();
+    host.answers.renameSession = () => answer.promise;
+    const renamed = chat.renameSession(ref, 'Better');
+    expect(titles()).toEqual(['Better']);
+    answer.resolve(errorResult('native_operation_failed'));
+    await renamed;
+    expect(titles()).toEqual(['About 1']);
+  });
+
   test('a deleted session is gone from the screen and from every later list', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('1');

@@ -53,11 +53,21 @@ export function createOperations({
       const open = prepareToOpen();
       forkingTurns.value = new Set(forkingTurns.value).add(key);
       const reply = await calls.synced((api) => api.forkSession({ ...of(session), turnId }));
-      if (reply.ok) await lists.reload();
-      const result = reply.ok ? await open(reply.data.session) : reply;
+      // The lists are for the eye: the fork does not wait until thousands of stored sessions have been read.
+      const [result] = reply.ok ? await Promise.all([open(reply.data.session), lists.reload()]) : [reply];
       forkingTurns.value = new Set([...forkingTurns.value].filter((other) => other !== key));
       return result;
     });
+  }
+
+  /** The new name shows at once: the host answers when it has read all its sessions anew. */
+  async function renameSession(session: SessionRef, name: string): Promise<VoidResult> {
+    const former = lists.titleOf(session);
+    const show = (title: string): void => lists.applySessionTitle(session, { title, titleSource: 'native' });
+    show(name);
+    const reply = await plain((api) => api.renameSession({ ...of(session), name }));
+    if (!reply.ok && former !== undefined) show(former);
+    return reply;
   }
 
   async function archiveSession(session: SessionRef): Promise<VoidResult> {
@@ -141,6 +151,7 @@ export function createOperations({
 
   return {
     forkSession,
+    renameSession,
     archiveSession,
     deleteSession,
     endTemporarySession,
@@ -153,7 +164,6 @@ export function createOperations({
     updateReminderPreferences,
     markSessionReadThroughHost,
     isForkingTurn: (session, turnId) => forkingTurns.value.has(forkKey(session, turnId)),
-    renameSession: (session, name) => plain((api) => api.renameSession({ ...of(session), name })),
     unarchiveSession: (session) => plain((api) => api.unarchiveSession(of(session))),
     openProjectDirectory: (projectId) => plain((api) => api.openProjectDirectory({ ...operation(), projectId })),
     selectWorkingDirectory: () => plain((api) => api.selectWorkingDirectory()),

@@ -54,7 +54,8 @@ export function createTemporarySessionOperations(
     }
     temporarySessions.completeEnding(accountId, session);
     index.forgetAcceptedSessionProjection(accountId, session);
-    publishIndex(await index.reload());
+    // The list is for the eye: nobody stays in an ended chat until the stores of both agents have been read.
+    index.reload().then(publishIndex, () => {});
     return succeeded({ status: 'ended' });
   };
 
