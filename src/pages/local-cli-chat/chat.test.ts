@@ -594,6 +594,14 @@ describe('following the host', () => {
     expect(statuses).toEqual(['error', 'ready']);
   });
 
+  test('providers of the user that cannot be read are not taken for a lost connection', async () => {
+    const { catalog } = quietPorts(new FakeHost());
+    const { error } = errorResult('model_catalog_unavailable');
+    const unreadable = { ...catalog, error, synchronizeOfficialModelCatalog: async () => false };
+    const { chat } = await open(new FakeHost(), { catalog: unreadable });
+    expect(chat.error.value).toEqual(error);
+  });
+
   test('after an exit that did not happen the chat goes on by itself, and the host may count anew', async () => {
     const clock = new ManualClock();
     const host = new FakeHost();

@@ -23,6 +23,8 @@ export interface KeptConversationsPorts {
 const WRITTEN = 'chat:';
 /** A message each: its operation, its time, and the place of its conversation. */
 const WAITING = 'chat-waiting:';
+/** The same of one that its agent has got, until that has stored it. */
+const SENT = 'chat-sent:';
 /** Where a new chat is going to work. */
 const FOLDER = 'chat-folder:';
 /** Only a page that loads anew returns to the conversation that was open. */
@@ -59,8 +61,10 @@ export function keepConversations({
     const found = new Map<string, ComposerEditor>(read.map((address) => [address, emptyComposerEditor]));
     for (const { conversation, place } of places.value) {
       found.set(WRITTEN + place, conversation.editor.value);
-      for (const { operationId, submittedAt, content } of waitingIn(conversation))
-        found.set(`${WAITING}${operationId}/${submittedAt}/${place}`, content);
+      for (const { operationId, submittedAt, content } of waitingIn(conversation)) {
+        const kind = conversation.unstored.has(operationId) ? SENT : WAITING;
+        found.set(`${kind}${operationId}/${submittedAt}/${place}`, content);
+      }
     }
     return found;
   });
@@ -128,13 +132,13 @@ export function keepConversations({
       const text = kept.texts.get(address) ?? '';
       const content = { ...emptyComposerEditor, text, pendingFiles: (kept.files.get(address) ?? []).map(keptBefore) };
       if (address.startsWith(FOLDER)) conversationAt(address.slice(FOLDER.length)).workingDirectory.value = text;
-      if (address.startsWith(WAITING)) noteLeft(address.slice(WAITING.length), content);
+      for (const kind of [WAITING, SENT]) if (address.startsWith(kind)) noteLeft(address.slice(kind.length), content);
       if (!address.startsWith(WRITTEN)) continue;
       const { editor } = conversationAt(address.slice(WRITTEN.length));
       editor.value = { ...applyEditorText(editor.value, text), pendingFiles: content.pendingFiles };
     }
     known.value = [...addresses].filter((address) =>
-      [WRITTEN, WAITING, FOLDER].some((kind) => address.startsWith(kind)),
+      [WRITTEN, WAITING, SENT, FOLDER].some((kind) => address.startsWith(kind)),
     );
   }
 

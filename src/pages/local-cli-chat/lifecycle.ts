@@ -213,7 +213,10 @@ export function createLifecycle(ports: LifecyclePorts) {
   async function loadCatalog(accountId: string, generation: number, force: boolean): Promise<UnifiedError | undefined> {
     const failure = (code: string): UnifiedError => errorResult(code, code, 'protocol', true).error;
     if (!(await catalog.synchronizeOfficialModelCatalog(accountId, generation, force))) {
-      return failure('model_catalog_synchronization_failed');
+      const { error } = catalog;
+      // Nothing is wrong with the service then.
+      const isUnreadable = error?.code === 'model_catalog_unavailable';
+      return isUnreadable ? error : failure('model_catalog_synchronization_failed');
     }
     const isLoaded = (await catalog.initialize()) || !catalog.supported;
     return isLoaded ? undefined : (catalog.error ?? failure('model_catalog_load_failed'));

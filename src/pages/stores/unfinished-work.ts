@@ -28,7 +28,7 @@ function unsentTexts(): string {
     ([address, kept]) => [address, kept.map(({ file }) => file.name).join(', ')] as const,
   );
   const texts = [...new Map([...attached, ...written])].filter(
-    ([address]) => !/^(?:file|answer|chat-folder|chat-credits|message-details|message-files):/.test(address),
+    ([address]) => !/^(?:file|answer|chat-folder|chat-credits|chat-sent|message-details|message-files):/.test(address),
   );
   return line(
     'unsentTexts',
