@@ -43,9 +43,11 @@ export async function startProgram(
   const { debugPort, pid } = await ready;
   const findPage = async (): Promise<Page> => {
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
-    const context = browser.contexts()[0]!;
-    // Right after a crash there may be none yet.
-    return context.pages()[0] ?? context.waitForEvent('page');
+    const page = browser.contexts()[0]!.pages()[0];
+    if (page) return page;
+    // A connection made right after a crash never hears of the page.
+    await browser.close();
+    return findPage();
   };
   return { process: child, pid, page: await findPage(), findPage, log, ended };
 }
