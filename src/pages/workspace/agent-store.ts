@@ -319,14 +319,17 @@ export const useAgentStore = defineStore('agent', () => {
     void (isSelected(agentId) && core.value.select(agentId).catch(() => {}));
   const refreshList = (): void => void (lastQuery.value && core.value.refresh().catch(() => {}));
 
+  // After either the next order needs a new stamp, which only the details tell.
   onHubEvent('AgentPlacementStatusChanged', (news) => {
     if (!isHere(news)) return;
     core.value.receivePlacement(news);
-    // The next order needs the stamp of this state, which only the details tell.
     refreshDetail(news.agentId);
   });
+  onHubEvent('ReceiveAgentModelChanged', ({ agentId, ...runtime }) => {
+    core.value.change(agentId, runtime);
+    refreshDetail(agentId);
+  });
   onHubEvent('AgentWorkStatusChanged', ({ agents }) => core.value.receiveWork(agents));
-  onHubEvent('ReceiveAgentModelChanged', ({ agentId, ...runtime }) => core.value.change(agentId, runtime));
   onHubEvent('AgentSessionRotationChanged', ({ agentId, state, effectiveOperationId, ...news }) => {
     const { phaseRevision: rotationPhaseRevision, result: rotationResult, canRequestRotation } = news;
     const operation = effectiveOperationId;
