@@ -214,7 +214,7 @@ test('a temporary session leaves nothing, allows nothing that only stored ones h
   }
 });
 
-test('a session that could not be written down is listed, and kept from its next message on', async () => {
+test('a session that could not be written down is listed, and kept as soon as that is possible', async () => {
   const chat = await startChat();
   const { ask, home } = chat;
   const folder = join(home, 'data/local-cli/session-ownership');
@@ -227,10 +227,10 @@ test('a session that could not be written down is listed, and kept from its next
   expect(dataOf(await ask('localCliChat', 'listMessages', asked)).turns).toHaveLength(1);
 
   await rm(folder);
-  const message = { operationId: operationId(), session, text: 'say: more', resourceIds: [] };
-  await ask('localCliChat', 'submitMessage', message);
-  await vi.waitFor(async () =>
-    expect(await readFile(join(folder, (await readdir(folder))[0]!), 'utf8')).toContain(session.nativeSessionId),
+  await vi.waitFor(
+    async () =>
+      expect(await readFile(join(folder, (await readdir(folder))[0]!), 'utf8')).toContain(session.nativeSessionId),
+    { timeout: 60_000 },
   );
 });
 

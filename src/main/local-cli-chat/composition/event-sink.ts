@@ -8,6 +8,9 @@ import { type History, recordSessionActivity } from '../history/index.ts';
 import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
 
+const FIRST_PAUSE_MS = 1000;
+const LONGEST_PAUSE_MS = 60_000;
+
 export interface EventSinkOptions {
   execution: Pick<SessionExecutionController, 'getPersistenceMode' | 'getRuntime' | 'getRuntimeSnapshot'>;
   history: Pick<History, 'index' | 'ownership' | 'temporarySessions'>;
@@ -51,20 +54,23 @@ export function createEventSink(
       .then(publishIndex, () => {});
   };
 
+  /** Tried until it is written down, say after the disk was full: what is on no record is not listed by the next start. */
   const rememberActivity = (session: SessionRef): void => {
     const signIn = account.context();
     if (!signIn) return;
     const { workingDirectory, projectRoot } = execution.getRuntime(session) ?? {};
-    recordSessionActivity(
-      ownership,
-      signIn.accountId,
-      { session, observedAt: now(), workingDirectory, projectRoot },
-      {
+    const activity = { session, observedAt: now(), workingDirectory, projectRoot };
+    const attempt = (pause: number): void => {
+      recordSessionActivity(ownership, signIn.accountId, activity, {
         isCurrent: () => account.context()?.authEpoch === signIn.authEpoch,
         reloadIndex: () => index.reload(),
         publish: publishIndex,
-      },
-    ).catch(() => reportDiagnosticCode('session_activity_persistence_failed'));
+      }).catch(() => {
+        reportDiagnosticCode('session_activity_persistence_failed');
+        setTimeout(attempt, pause, Math.min(pause * 2, LONGEST_PAUSE_MS)).unref();
+      });
+    };
+    attempt(FIRST_PAUSE_MS);
   };
 
   const rememberCredits = async ({ session, turnId }: UnifiedEventOf<'turn.completed'>): Promise<void> => {
