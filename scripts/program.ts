@@ -135,6 +135,7 @@ function moveHome(home: string): void {
 async function freePort(text: string): Promise<number> {
   const port = Number(text);
   if (!/^\d+$/.test(text) || port > 65535) throw new Error(`This is no port: ${text}`);
+  if (port === 0) return port;
   const server = createServer();
   await new Promise<void>((free, taken) => {
     server.once('error', () => taken(new Error(`Port ${port} is taken`)));

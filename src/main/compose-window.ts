@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type CertificateTrust, createCertificateTrust } from '#desktop/certificate-trust.ts';
 import { type DesktopShell, startDesktopShell } from '#desktop/index.ts';
@@ -61,12 +61,13 @@ export async function composeWindow({ settings, exit, folders, headless, debugPo
     appId: 'varlune',
     profileDirectory: join(folders.userData, 'pages'),
     origin: PAGES_ORIGIN,
-    preload: await readFile(join(folders.resources, 'preload/index.js'), 'utf8'),
+    preload: readFileSync(join(folders.resources, 'preload/index.js'), 'utf8'),
     serve: pages.serve,
     onRequest: channels.answer,
     resourceScheme: RESOURCE_SCHEME,
     privateHost: privateHostOf(onlineService, trust),
-    editMenu: contextMenuLabels(new Intl.DateTimeFormat().resolvedOptions().locale),
+    // Of all that know the language, this is made soonest: a date format would keep the browser waiting.
+    editMenu: contextMenuLabels(new Intl.PluralRules().resolvedOptions().locale),
     neededHosts: isOnThisComputer(onlineService) ? [] : [new URL(GOOGLE_SIGN_IN).hostname],
     onQuitRequest: quit,
     onReopen: () => void mainWindow.show(),

@@ -29,17 +29,26 @@ const ALPNProtocols = ['http/1.1'];
  */
 export async function startTlsRelay(host: PrivateHost): Promise<TlsRelay> {
   const { key, certificate, fingerprint } = createIdentity();
-  const publicAuthorities = [...new Set([...getCACertificates('default'), ...getCACertificates('system')])];
-  const secureContext = createSecureContext({ ca: publicAuthorities });
-  const server = createServer({ key, cert: certificate, ALPNProtocols }, (inner) => relay(inner, host, secureContext));
+  const server = createServer({ key, cert: certificate, ALPNProtocols }, (inner) =>
+    relay(inner, host, trustingPublicAuthorities()),
+  );
   server.on('tlsClientError', () => {});
   server.listen(0, '127.0.0.1');
   await once(server, 'listening');
   server.unref();
+  // Reading the authorities takes a while, and the browser can start meanwhile.
+  setImmediate(trustingPublicAuthorities);
   const { port } = server.address() as AddressInfo;
   const hostRule = `MAP ${host.name}:${host.port} 127.0.0.1:${port}`;
   return { hostRule, key: fingerprint, close: () => void server.close() };
 }
+
+let publicContext: SecureContext | undefined;
+
+const trustingPublicAuthorities = (): SecureContext =>
+  (publicContext ??= createSecureContext({
+    ca: [...new Set([...getCACertificates('default'), ...getCACertificates('system')])],
+  }));
 
 function relay(inner: TLSSocket, { name, port, trusts }: PrivateHost, secureContext: SecureContext): void {
   const servername = isIP(name) ? undefined : name;
