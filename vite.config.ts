@@ -24,7 +24,7 @@ export default defineConfig({
   plugins: [vue(), finishedSkins(), firstLetters],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
-    emptyOutDir: true,
+    emptyOutDir: false,
     target: 'es2024',
     chunkSizeWarningLimit: 4096,
     rolldownOptions: {

@@ -26,7 +26,7 @@ export default defineConfig({
   build: {
     ssr: path('scripts/program.ts'),
     outDir,
-    emptyOutDir: true,
+    emptyOutDir: false,
     target: 'node24',
     sourcemap: true,
     rolldownOptions: { output: { chunkFileNames: '[name]-[hash].js' } },

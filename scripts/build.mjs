@@ -1,6 +1,6 @@
 // The host, the pages and what else the program is made of, each made anew when one of its sources is younger than it.
-import { existsSync, readdirSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { root, runQuietly } from './prepare.mjs';
 
@@ -25,13 +25,16 @@ const BUILDS = [
   },
 ];
 
+/** So long a program that runs may still load pieces of the build that it was started from. */
+const KEPT_MS = 14 * 24 * 60 * 60 * 1000;
+
 /** Answers {ok, output}: what the failed builds said. */
 export async function buildProgram() {
   const youngestShared = newestOf(SHARED_SOURCES);
   const stale = BUILDS.filter((one) => isStale(one, youngestShared));
   if (stale.length > 0) console.error('Building the program (up to half a minute) …');
   const results = await Promise.all(stale.map(build));
-  return { ok: results.every(({ ok }) => ok), output: results.map(({ output }) => output).join('\n') };
+  return { ok: results.every(({ ok }) => ok), output: results.flatMap(({ output }) => output || []).join('\n') };
 }
 
 function isStale({ config, result, sources }, youngestShared) {
@@ -48,7 +51,18 @@ function newestIn(path) {
   return Math.max(own.mtimeMs, ...names.map((name) => newestIn(`${path}/${name}`)));
 }
 
-const build = ({ config }) => runQuietly('vite/bin/vite.js', ['build', '--logLevel=warn', `--config=${config}`]);
+async function build({ config, result }) {
+  const answer = await runQuietly('vite/bin/vite.js', ['build', '--logLevel=warn', `--config=${config}`]);
+  if (answer.ok) removeOld(join(root, dirname(result)));
+  return answer;
+}
+
+function removeOld(folder) {
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile() && statSync(path).mtimeMs < Date.now() - KEPT_MS) rmSync(path);
+  }
+}
 
 if (import.meta.url === pathToFileURL(process.argv[1]).href) {
   const { ok, output } = await buildProgram();
