@@ -55,7 +55,10 @@ export function useBillingSession() {
       readAgain();
       void useCheckout().look(paymentRecordId);
     });
-    subscriptionHub.on('OnPaymentFailed', () => void useCheckout().look());
+    subscriptionHub.on('OnPaymentFailed', () => {
+      readAgain();
+      void useCheckout().look();
+    });
     subscriptionHub.on('OnGracePeriodExpired', readAgain);
     subscriptionHub.on(
       'OnCredentialChanged',
