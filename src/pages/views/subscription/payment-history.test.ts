@@ -4,6 +4,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import UiDateRange from '#pages/kit/controls/UiDateRange.vue';
 import { UiPager, UiSelect } from '#pages/kit/controls/index.ts';
+import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import PaymentHistoryView from './PaymentHistoryView.vue';
 
 enableAutoUnmount(afterEach);
@@ -40,4 +41,21 @@ it('one page needs no pager, and what is not known is shown as it is', async () 
   const { view } = await open(20);
   expect(view.findComponent(UiPager).exists()).toBe(false);
   expect(view.findAll('td').map((cell) => cell.text())).toEqual(['-', 'Charge', '€20.00', 'disputed', '-', '-']);
+});
+
+it('after an outage the payments are there, and until then nobody reads that there are none', async () => {
+  startTestPage();
+  const down = vi.fn(async () => reply(503, {}));
+  vi.stubGlobal('fetch', down);
+  const view = mount(PaymentHistoryView);
+  await flushPromises();
+  useSubscriptionStore().clearError();
+  await flushPromises();
+  expect(view.text()).toContain('Failed to load subscription info');
+  const isPlan = (address: URL) => address.pathname.endsWith('/current');
+  const payments = { items: [record], totalCount: 1 };
+  vi.stubGlobal('fetch', async (address: URL) => reply(200, isPlan(address) ? { planType: 'free' } : payments));
+  await useSubscriptionStore().fetchCurrentSubscription();
+  await flushPromises();
+  expect(view.text()).toContain('€20.00');
 });
