@@ -117,6 +117,16 @@ describe('a confirmation', () => {
     expect([await confirmation, count('/confirm'), store.error, store.confirming]).toEqual([null, 0, null, false]);
   });
 
+  it('whose key belongs to an order that is over gets another one', async () => {
+    const { store, answer, requests } = open();
+    const conflict = 'IDEMPOTENCY_KEY_CONFLICT';
+    answer(`POST ${root}/confirm`, refusal(conflict), refusal(conflict));
+    for (const plan of ['max', 'max']) await store.confirmForCurrentPlatform(plan);
+    const keys = requests.filter(({ path }) => path.endsWith('/confirm')).map(keyOf);
+    expect(new Set(keys).size).toBe(2);
+    expect(store.error?.messageKey).toBe('subscriptionUpgrade.errors.idempotencyKeyConflict');
+  });
+
   it('that another order stands in the way of shows that order', async () => {
     const { store, answer } = open();
     answer(`POST ${root}/confirm`, refusal('ACTIVE_UPGRADE_EXISTS'));

@@ -11,6 +11,7 @@ import { useSubscriptionStore } from './subscription.ts';
 import {
   activeUpgradeExists,
   awaitsPayment,
+  idempotencyKeyConflict,
   isOutdated,
   isPaymentActionExpiring,
   isTerminal,
@@ -210,7 +211,7 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
     }, confirming);
     if (!result) {
       const code = error.value?.code;
-      if (code === activeUpgradeExists || code === null) await showActive();
+      if (code === activeUpgradeExists || code === idempotencyKeyConflict || code === null) await showActive();
       // Only the answer was lost.
       if (code === null && order.value?.targetPlan.id === targetPlanId && awaitsPayment(order.value))
         error.value = null;
@@ -226,8 +227,11 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
   /** Beside the refusal: the order that the user can continue or cancel. */
   async function showActive(): Promise<void> {
     const account = accountTicket();
-    const active = await readActive().catch(() => null);
-    if (active && account.isCurrent) adopt(active);
+    const active = await readActive().catch(() => undefined);
+    if (!account.isCurrent) return;
+    if (active) adopt(active);
+    // The order of this key is over: another attempt needs a key of its own.
+    else if (active === null && error.value?.code === idempotencyKeyConflict) attempt = undefined;
   }
 
   async function cancel(): Promise<UpgradeOrder | null> {

@@ -120,6 +120,7 @@ export interface UpgradeError {
 
 const codePrefix = 'App:SubscriptionUpgrade:';
 export const activeUpgradeExists = `${codePrefix}ACTIVE_UPGRADE_EXISTS`;
+export const idempotencyKeyConflict = `${codePrefix}IDEMPOTENCY_KEY_CONFLICT`;
 
 const errorKeys: Readonly<Record<string, string>> = {
   INVALID_TARGET_PLAN: 'invalidTargetPlan',
