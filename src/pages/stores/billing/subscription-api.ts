@@ -12,7 +12,7 @@ export interface CurrentSubscription {
   readonly track?: string;
   readonly amount?: number;
   readonly currency?: string;
-  readonly computeQuotaUsd?: number;
+  readonly computeQuotaUsd?: number | null;
   readonly currentPeriodStart?: string | null;
   readonly currentPeriodEnd?: string | null;
   readonly nextBillingDate?: string | null;

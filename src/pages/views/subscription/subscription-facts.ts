@@ -40,12 +40,12 @@ export function useSubscriptionFacts() {
   const facts = computed(() => {
     const subscription = store.currentSubscription;
     if (!subscription) return [];
-    const { planType, computeQuotaUsd = 0, currentPeriodStart, currentPeriodEnd, nextBillingDate } = subscription;
+    const { planType, computeQuotaUsd, currentPeriodStart, currentPeriodEnd, nextBillingDate } = subscription;
     const period = `${formatDate(currentPeriodStart)} - ${formatDate(currentPeriodEnd)}`;
     const given: [MessageKey, string][] = [
       ['subscription.currentPlan', t(names[planFamily(planType)] ?? 'subscription.planFree')],
       ['subscription.monthlyPrice', price.value],
-      ['subscription.computeQuota', `$${computeQuotaUsd.toFixed(2)}`],
+      ['subscription.computeQuota', `$${(computeQuotaUsd ?? 0).toFixed(2)}`],
       ['subscription.billingPeriod', period],
     ];
     if (nextBillingDate) given.push(['subscription.nextBilling', formatDate(nextBillingDate)]);

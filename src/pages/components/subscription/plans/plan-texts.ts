@@ -8,7 +8,7 @@ import { normalizedDuration, periodLabel, spansSeveralResets } from './plan-peri
 
 const { t, locale } = useTranslation();
 
-export const formatLocaleNumber = (value = 0): string => value.toLocaleString(locale.value);
+export const formatLocaleNumber = (value?: number | null): string => (value ?? 0).toLocaleString(locale.value);
 
 /** Without decimals where there are none. */
 export const formatPrice = (amount: number, currency?: string | null): string =>

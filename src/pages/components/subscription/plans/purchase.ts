@@ -32,6 +32,7 @@ export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(o
     const offer = useCheckout().hasPageFor(plan) ? plan : await readOffer(plan);
     isPricing.value = false;
     if (order.value !== ordered) return;
+    if (!offer && subscription.paywall) return void uiToast.error(translate('subscription.errors.planNotPurchasable'));
     if (!offer) return tellFailure(subscription.error);
     if (offer.amount !== plan.amount || offer.currency !== plan.currency) {
       order.value = { ...ordered, plan: offer };
