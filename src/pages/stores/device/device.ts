@@ -149,7 +149,9 @@ export const useDeviceStore = defineStore('device', () => {
   };
 });
 
-const isOutage = (error: unknown): boolean => error instanceof ApiError && (error.status === 0 || error.status >= 500);
+/** Neither yes nor no: out of reach, busy, or a sign-in that could not be renewed at the moment. */
+const isOutage = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status >= 500 || [0, 401, 408, 429].includes(error.status));
 
 export function thisDevice(machineId: string): Enrolment {
   const os = detectClientOs();

@@ -3,6 +3,7 @@ import { enableAutoUnmount, flushPromises, mount, type VueWrapper } from '@vue/t
 import { afterEach, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { useUserStore } from '#pages/stores/account/user.ts';
+import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import ProfileEditView from './ProfileEditView.vue';
 
@@ -182,6 +183,31 @@ it('a plan that is being refunded can be restored while nobody has decided', asy
   await flushPromises();
   expect(requests.findLast(({ method }) => method === 'POST')!.body).toBe('{"concurrencyStamp":"s"}');
   expect(textsOf(view, ['credit-card-refund-status', 'plan-upgrade-button'])).toEqual([undefined, 'Upgrade']);
+});
+
+it('a refund that was asked for on another device can be taken back here', async () => {
+  const { view, service } = await openPage({ refund: { status: 'pending' } });
+  service['GET /api/app/subscription/current'] = () => ({
+    ...paidSubscription,
+    status: 'refund_pending',
+    refundRequestId: 'r1',
+  });
+  await useSubscriptionStore().fetchCurrentSubscription();
+  await flushPromises();
+  expect(part(view, 'plan-upgrade-button').text()).toBe('Restore plan');
+});
+
+it('a profile that was out of reach appears when the service answers again', async () => {
+  const { service } = await openPage();
+  const answer = service['GET /api/app/account-self-service/profile']!;
+  service['GET /api/app/account-self-service/profile'] = () => reply(503);
+  const another = mount(ProfileEditView);
+  await flushPromises();
+  expect(part(another, 'profile-load-error').exists()).toBe(true);
+  service['GET /api/app/account-self-service/profile'] = answer;
+  await useUserStore().fetchProfile();
+  await flushPromises();
+  expect((part(another, 'nameInput').element as HTMLInputElement).value).toBe('Ann');
 });
 
 it('a name is saved when its field is left, but never an empty one or before the profile is there', async () => {
