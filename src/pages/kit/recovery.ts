@@ -1,3 +1,5 @@
+import { watch } from 'vue';
+
 const pauses = [1_000, 2_000, 5_000, 10_000, 30_000, 60_000];
 
 /** Longer with every attempt, and over at once when the network or the user comes back. */
@@ -24,4 +26,25 @@ export async function persist(attempt: () => Promise<boolean>, isWanted: () => b
     if (await attempt().catch(() => false)) return;
     if (isWanted()) await recoveryPause(failures);
   }
+}
+
+/** Reads what an outage has hidden until it is there, for the time of the component that calls it. */
+export function readAgainWhile(isMissing: () => boolean, read: () => Promise<unknown>): void {
+  watch(
+    isMissing,
+    async (missing, _, onCleanup) => {
+      let isWanted = missing;
+      onCleanup(() => (isWanted = false));
+      if (!missing) return;
+      await recoveryPause(0);
+      await persist(
+        async () => {
+          await read();
+          return !isMissing();
+        },
+        () => isWanted,
+      );
+    },
+    { immediate: true },
+  );
 }

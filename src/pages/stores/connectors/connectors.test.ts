@@ -51,6 +51,11 @@ it('a failure stays on its connector until news come', async () => {
   push(snapshotOf(4));
   expect(shown()).toEqual(['disconnected', undefined]);
 
+  host.getSnapshot.mockClear();
+  host.deleteCustom.mockResolvedValue(errorResult('connector_not_found'));
+  await store.deleteCustom('custom_notes');
+  expect(host.getSnapshot).toHaveBeenCalledOnce();
+
   signInCheck.mockResolvedValue(false);
   await store.setCustomEnabled('custom_notes', true);
   expect([...shown(), host.setCustomEnabled.mock.calls]).toEqual(['failed', 'authentication_required', []]);

@@ -26,6 +26,9 @@ interface Change {
 const failedChange: Change = { status: 'failed', isRunning: false };
 const retryInterval = 20_000;
 
+/** Failures of a change to what somebody else has changed meanwhile. */
+const overtaken = ['connector_not_found', 'connector_revision_conflict', 'connector_catalog_changed'];
+
 /** The connectors as the host knows them. Only the host changes them. */
 export const useConnectorsStore = defineStore('connectors', () => {
   const mirror = hostMirror(getConnectorsBridge, ({ revision }: ConnectorSnapshot) => revision);
@@ -76,6 +79,8 @@ export const useConnectorsStore = defineStore('connectors', () => {
       if (next) changes.delete(id);
       else changes.set(id, failedChange);
     }
+    // The host tells its listeners what there is now.
+    if (!next && overtaken.includes(error.value?.code ?? '')) void getConnectorsBridge().api.getSnapshot();
     return accept(next);
   }
 

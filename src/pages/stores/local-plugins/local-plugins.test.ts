@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { effectScope } from 'vue';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { LocalPluginState } from '#shared-types/local-plugins.ts';
 import type { LocalPluginsBridge } from '#shared-types/page-bridge.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
+import { readAgainWhile } from '#pages/kit/recovery.ts';
 import { type PlatformAdapter, setPlatformAdapter } from '#pages/platform/index.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { localPluginActions, localPluginStatus } from '#pages/views/plugins/local-plugin-presentation.ts';
@@ -57,6 +59,20 @@ it('a list that was on its way when a plugin changed does not undo the change', 
     ['other', 'not_installed'],
     ['words', 'installed'],
   ]);
+});
+
+it('what the service offers is read again until it answers', async () => {
+  const { host, store } = open();
+  vi.useFakeTimers();
+  host.listStates
+    .mockResolvedValueOnce(errorResult('local_plugin_catalog_unavailable'))
+    .mockResolvedValueOnce(succeeded([plugin({ ...installed, catalogStatus: 'catalog_unavailable' })]));
+  const tab = effectScope();
+  onTestFinished(() => tab.stop());
+  tab.run(() => readAgainWhile(() => store.isIncomplete, store.load));
+  await store.load();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect([host.listStates.mock.calls.length, store.states?.[0]?.catalogStatus]).toEqual([3, 'available']);
 });
 
 it('does one thing at a time with a plugin, and tells a failure once', async () => {

@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { shallowReactive, shallowRef } from 'vue';
+import { computed, shallowReactive, shallowRef } from 'vue';
 import { type LocalPluginState, localPluginErrorCodes } from '#shared-types/local-plugins.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { questionsTo, type SignInOptions } from '#pages/kit/host-mirror.ts';
@@ -20,6 +20,15 @@ export const useLocalPluginsStore = defineStore('local-plugins', () => {
   const states = shallowRef<readonly LocalPluginState[]>();
   /** Why the last listing has failed. */
   const listError = shallowRef<{ readonly code?: string }>();
+  /** Whether the service was not there to say what it offers. */
+  const isIncomplete = computed(
+    () =>
+      listError.value !== undefined ||
+      (states.value ?? []).some(
+        ({ catalogStatus, operation }) =>
+          catalogStatus === 'catalog_unavailable' || operation.error?.code === 'local_plugin_catalog_unavailable',
+      ),
+  );
   /** What this page waits for, by plugin. */
   const pendingActions = shallowReactive(new Map<string, LocalPluginAction>());
   /** Heard since the list was asked for: newer than what it will say. */
@@ -69,5 +78,5 @@ export const useLocalPluginsStore = defineStore('local-plugins', () => {
     pendingActions.clear();
   });
 
-  return { states, listError, pendingActions, load, run };
+  return { states, listError, isIncomplete, pendingActions, load, run };
 });

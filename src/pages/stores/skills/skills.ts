@@ -19,6 +19,8 @@ import { getLocalCliChatBridge } from '#pages/platform/index.ts';
 import { fetchRecommendedSkillCatalog, recommendedSkillCards } from './recommended-skills.ts';
 import { tellFailedOperation, tellOutcome } from './skill-feedback.ts';
 
+const endedImports = ['skill_import_session_expired', 'skill_import_session_invalid'];
+
 type SkillCall<T> = (api: LocalCliChatBridge) => Promise<SkillResultEnvelope<T>>;
 
 /** The skills of this computer and those that the service recommends. How a change went is told wherever the user is. */
@@ -83,16 +85,23 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
     return outcome !== undefined;
   }
 
-  /** Whether the import is over. After a refusal it can be tried again. */
-  const commit = (
+  /** Whether the import is over. After a refusal it can be tried again, as long as the host still has it. */
+  async function commit(
     { importSessionId }: SkillImportSession,
     candidateIds: string[],
     replaceCandidateIds: string[],
-  ): Promise<boolean> =>
-    change(() => {
-      const operationId = crypto.randomUUID();
-      return ask((api) => api.commitSkillImport({ operationId, importSessionId, candidateIds, replaceCandidateIds }));
-    });
+  ): Promise<boolean> {
+    const request = { operationId: crypto.randomUUID(), importSessionId, candidateIds, replaceCandidateIds };
+    let isGone = false;
+    const isDone = await change(() =>
+      ask(async (api) => {
+        const answer = await api.commitSkillImport(request);
+        isGone = !answer.ok && endedImports.includes(answer.error.code ?? '');
+        return answer;
+      }),
+    );
+    return isDone || isGone;
+  }
 
   /** One after another: each removal gives the inventory another revision. */
   const remove = (skills: readonly SkillInventoryItem[]): Promise<boolean> =>

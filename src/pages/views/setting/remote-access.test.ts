@@ -137,6 +137,8 @@ it('a revocation that was not saved is tried again, with its question, as long a
   await press('retry');
   expect(useUiFeedbackStore().activeConfirm).toBeNull();
   expect(host.revokeAuthorization).toHaveBeenCalledTimes(2);
+  expect(useUiFeedbackStore().toasts.map(({ message }) => message)).toEqual(['Authorization list refreshed']);
+  expect(part('error').exists()).toBe(false);
 });
 
 it('a list that cannot be read stays as the last known one; another account does not see it', async () => {

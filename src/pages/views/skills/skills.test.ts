@@ -6,10 +6,12 @@ import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { RecommendedSkill, SkillImportSession, SkillInventoryItem, SkillSource } from '#shared-types/skills.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { apiClient } from '#pages/client/index.ts';
 import { type PlatformAdapter, setPlatformAdapter } from '#pages/platform/index.ts';
 import { recommendedSkillCards } from '#pages/stores/skills/recommended-skills.ts';
 import { useLocalCliSkillsStore } from '#pages/stores/skills/skills.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import LocalCliSkillManagementView from './LocalCliSkillManagementView.vue';
 import LocalCliSkillSourceDialog from './LocalCliSkillSourceDialog.vue';
 
 const skill = (name: string, source: SkillSource = { kind: 'native_existing' }): SkillInventoryItem => ({
@@ -45,6 +47,7 @@ function startHost(names: string[] = []) {
       succeeded({ items: names.map((name) => skill(name)), inventoryRevision: `r${++revision}` }),
     ),
     inspectFolderImport: vi.fn<LocalCliChatBridge['inspectFolderImport']>(async () => succeeded(review)),
+    inspectRecommendedImport: vi.fn<LocalCliChatBridge['inspectRecommendedImport']>(),
     inspectGitHubImport: vi.fn<LocalCliChatBridge['inspectGitHubImport']>(async () => succeeded(review)),
     commitSkillImport: vi.fn<LocalCliChatBridge['commitSkillImport']>(async () => done),
     cancelSkillImport: vi.fn<LocalCliChatBridge['cancelSkillImport']>(async () => succeeded(undefined)),
@@ -82,6 +85,53 @@ it('a refused import stays for another try', async () => {
   const [first, second] = host.commitSkillImport.mock.calls.map(([request]) => request);
   expect(second).toMatchObject({ importSessionId: 'import', candidateIds: ['b'], replaceCandidateIds: [] });
   expect(second!.operationId).not.toBe(first!.operationId);
+});
+
+it('an import that the host no longer has is over', async () => {
+  const host = startHost();
+  const close = vi.fn<() => void>();
+  show(LocalCliSkillSourceDialog, { onClose: close });
+  await press('localCliSkillSourceDialog-drop-zone');
+  await vi.waitUntil(() => part('localCliSkillSourceDialog-candidates'));
+  host.commitSkillImport.mockResolvedValueOnce(errorResult('skill_import_session_expired'));
+  await press('confirmDialog-confirm');
+  await vi.waitFor(() => expect(close).toHaveBeenCalledOnce());
+  expect(told()).toEqual([expect.stringContaining('This import expired. Inspect the source again.')]);
+});
+
+it('an upgrade that meets another list than the shown one succeeds at the next try', async () => {
+  const host = startHost();
+  const source: SkillSource = {
+    kind: 'recommended',
+    displayName: 'pdf.zip',
+    recommendedSkillId: 'pdf',
+    installedPackageRevision: 3,
+  };
+  let revision = 1;
+  host.listSkills.mockImplementation(async () =>
+    succeeded({ items: [skill('pdf', source)], inventoryRevision: `r${revision}` }),
+  );
+  const offer = { id: 'pdf', name: 'pdf', packageFileName: 'pdf.zip', packageFileSize: 1, packageRevision: 4 };
+  const dates = { sortOrder: 0, publishedAt: review.expiresAt, creationTime: review.expiresAt };
+  vi.spyOn(apiClient, 'get').mockResolvedValue({ items: [{ ...offer, ...dates }] });
+  vi.spyOn(useAuthStore(), 'isAuthenticated', 'get').mockReturnValue(true);
+  show(LocalCliSkillManagementView, { sidebarCollapsed: false });
+  await vi.waitUntil(() => useLocalCliSkillsStore().inventory);
+  revision = 2;
+  const recommended = [...document.querySelectorAll('button')].find(({ textContent }) =>
+    /Recommended/.test(textContent),
+  );
+  recommended!.click();
+  host.inspectRecommendedImport.mockImplementation(async ({ replacement }) =>
+    replacement?.inventoryRevision === 'r2' ? succeeded(review) : errorResult('skill_inventory_changed'),
+  );
+  await press('localCliSkillManagementView-recommended-action');
+  await vi.waitFor(() => expect(useLocalCliSkillsStore().inventory?.inventoryRevision).toBe('r2'));
+  await vi.waitFor(() =>
+    expect(part('localCliSkillManagementView-recommended-action')?.hasAttribute('disabled')).toBe(false),
+  );
+  await press('localCliSkillManagementView-recommended-action');
+  await vi.waitFor(() => expect(host.commitSkillImport).toHaveBeenCalledOnce());
 });
 
 it('what is found after the dialog was closed is given up', async () => {
