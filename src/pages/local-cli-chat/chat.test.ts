@@ -797,6 +797,25 @@ describe('models and permissions', () => {
     expect(chat.activeExecutionSelection.value).toMatchObject({ status: 'resolved', selection: { modelId: 'b' } });
   });
 
+  test('what was read before a choice does not take its place', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    await settled();
+    const late = later<Awaited<ReturnType<typeof answer>>>();
+    const answer = async (modelId: string) =>
+      succeeded({ status: 'resolved' as const, suppliers: [], selection: { supplierId: 's', modelId } });
+    const answers = [late.promise, answer('new')];
+    host.answers.resolveExecutionSelection = () => answers.shift()!;
+    host.answers.changeExecutionSelection = () => succeeded(undefined);
+    const reading = chat.loadExecutionSelection(session);
+    await chat.changeExecutionSelection(session, { supplierId: 's', modelId: 'new' });
+    late.resolve(await answer('old'));
+    await reading;
+    expect(chat.activeExecutionSelection.value.selection?.modelId).toBe('new');
+  });
+
   test('a model that leaves the catalog stays named', async () => {
     const host = new FakeHost();
     const known = host.addSession('1');

@@ -38,6 +38,8 @@ export function createExecutionSelections(
   const states = shallowRef<ReadonlyMap<SessionKey, ExecutionSelectionState>>(new Map());
   const pending = createPendingChoices<PendingKey, SelectionChoice>();
   const newChatChoice = new Scope();
+  /** Rises with each change of a session's choice. */
+  let changes = 0;
 
   // ---- For new chats ----
 
@@ -114,7 +116,10 @@ export function createExecutionSelections(
     if (status !== 'resolved') {
       setState(session, { status: 'loading', suppliers: suppliersOf(session), ...(selection && { selection }) });
     }
+    const before = changes;
     const reply = await calls.synced((api) => api.resolveExecutionSelection({ session: toSessionRef(session) }));
+    // The answer may tell what was chosen before.
+    if (changes !== before) return loadExecutionSelection(session);
     setState(session, settled(reply, stateOf(session), session, runtimeSelectionOf(session)));
   }
 
@@ -131,7 +136,10 @@ export function createExecutionSelections(
 
   async function changeExecutionSelection(session: SessionRef, selection: SelectionChoice): Promise<VoidResult> {
     const target = { session: toSessionRef(session) };
-    return change(sessionKeyOf(session), target, selection, () => resolve(session, selection));
+    return change(sessionKeyOf(session), target, selection, () => {
+      changes++;
+      resolve(session, selection);
+    });
   }
 
   function change(

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { errorResult, succeeded, type ComposerCommand } from '#shared-types/local-cli-chat/codecs.ts';
+import { errorResult, succeeded, type ComposerCommand, type UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
@@ -141,6 +141,27 @@ describe('writing', () => {
     await write('first thing');
     await press('ArrowUp');
     expect(field.element.value).toBe('first thing');
+  });
+
+  it('brings back commands like other texts, and only what the user has typed', async () => {
+    const host = new FakeHost();
+    const turns = Object.entries({ old: 'human', '/compact': 'human', 'check the build': 'scheduled' } as const).map(
+      ([text, origin], place): UnifiedTurn => {
+        const turnId = `turn${place}`;
+        const parts = [{ type: 'text' as const, text }];
+        const message = { type: 'user_message' as const, itemId: text, turnId, status: 'completed' as const, parts };
+        return { turnId, status: 'completed', itemsView: 'full', items: [message], origin };
+      },
+    );
+    const session = host.addSession('session', turns).ref;
+    const { chat, write, press, field } = await openComposer({ host });
+    await chat.selectSession({ session });
+    await write('/');
+    await write('');
+    await press('ArrowUp');
+    expect(field.element.value).toBe('/compact');
+    await press('ArrowUp');
+    expect(field.element.value).toBe('old');
   });
 
   it('brings back what a cancelled queue held', async () => {

@@ -1,6 +1,6 @@
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocalCliChatStore, type ComposerEditor, type WithdrawnText } from '#pages/local-cli-chat/index.ts';
-import { textsOf } from '../timeline/turn-presentation.ts';
+import { partitionTurnItems, textsOf } from '../timeline/turn-presentation.ts';
 
 /** Brings what was sent in this session, and what a cancelled queue held, back into an empty composer, the newest first. */
 export function useRecall(): () => boolean {
@@ -23,9 +23,10 @@ export function useRecall(): () => boolean {
 
 function enteredTexts(turns: readonly UnifiedTurn[], withdrawn: readonly WithdrawnText[]): string[] {
   let time = 0;
-  const sent = turns.map(({ items, startedAt = '' }) => {
-    const parts = items.flatMap((item) => (item.type === 'user_message' ? textsOf(item.parts) : []));
-    time = Date.parse(startedAt) || time;
+  const sent = turns.map((turn) => {
+    // Not everything that an agent was told was typed by the user.
+    const parts = partitionTurnItems(turn).userItems.flatMap((item) => textsOf(item.parts));
+    time = Date.parse(turn.startedAt ?? '') || time;
     return { text: parts.join('\n\n'), time };
   });
   return [...sent, ...withdrawn].toSorted((a, b) => a.time - b.time).flatMap(({ text }) => text.trim() || []);

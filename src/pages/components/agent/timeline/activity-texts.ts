@@ -100,10 +100,14 @@ export interface QuestionAnswer {
   readonly answer: string;
 }
 
+/** Words between quotes, in which other words may stand in quotes. */
+const quoted = String.raw`([^"]*(?:(?<=[\s("])"(?=[^\s"'.,;:)])[^"]*"[^"]*)*)`;
+const questionAnswer = new RegExp(`"(?!"=)${quoted}"="${quoted}"`, 'g');
+
 /** Claude Code tells the user's answers as `"prompt"="answer"` within a sentence. */
 export function questionAnswersOf(item: UnifiedContentItem): QuestionAnswer[] {
   if (item.type !== 'tool_call' || item.toolName !== 'AskUserQuestion') return [];
-  const pairs = (item.outputSummary ?? '').matchAll(/"([^"]+)"="([^"]*)"/g);
+  const pairs = (item.outputSummary ?? '').matchAll(questionAnswer);
   return Array.from(pairs, ([, prompt = '', answer = '']) => ({ prompt, answer }));
 }
 

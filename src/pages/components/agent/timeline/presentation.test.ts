@@ -225,12 +225,14 @@ describe('what an agent does', () => {
     expect(processSummaryText(tool(more), translate)).toBe(text);
   });
 
-  test('answers of the user are found in the words around them', () => {
-    const outputSummary = 'User has answered: "Which?"="Blue", "Why?"="". You can go on.';
-    expect(questionAnswersOf(tool({ toolName: 'AskUserQuestion', outputSummary }))).toEqual([
-      { prompt: 'Which?', answer: 'Blue' },
-      { prompt: 'Why?', answer: '' },
-    ]);
+  test.each([
+    ['"Which?"="Blue", "Why?"=""', ['Which?', 'Blue'], ['Why?', '']],
+    ['"Is "a" or "b" right?"="Say "c".", "Why?"="So"', ['Is "a" or "b" right?', 'Say "c".'], ['Why?', 'So']],
+    ['"Which?"="Blue" with the words "as ever"', ['Which?', 'Blue']],
+  ])('answers of the user are found in the words around them: %s', (text, ...pairs) => {
+    const outputSummary = `User "ann" has answered: ${text}. You can go on.`;
+    const answers = questionAnswersOf(tool({ toolName: 'AskUserQuestion', outputSummary }));
+    expect(answers.map(({ prompt, answer }) => [prompt, answer])).toEqual(pairs);
   });
 });
 
