@@ -351,6 +351,7 @@ export class RemoteAccessAuthorizationManager implements RemoteAuthorizations {
 
   recoverAfterExitFailure(): void {
     this.#isExiting = false;
+    this.#options.onStateChanged();
   }
 
   // ---- Inside ----

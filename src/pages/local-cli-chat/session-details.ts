@@ -191,6 +191,7 @@ export function createSessionDetails(
       const request = { operationId, session: toSessionRef(session), capabilityKey, enabled };
       const reply = await calls.synced((api) => api.setSessionMcpEnabled(request));
       if (reply.ok) adoptSummary(session, reply.data, 'mcp');
+      else void getSessionCapabilitySection(session, 'mcp', true);
       return reply;
     });
   }
@@ -207,9 +208,11 @@ export function createSessionDetails(
       const operationId = crypto.randomUUID();
       const request = { operationId, session: toSessionRef(session), pluginKey, scope, action };
       const reply = await calls.synced((api) => api.manageSessionPlugin(request), { withCatalog: false });
-      if (!reply.ok) return reply;
-      adoptSummary(session, reply.data, 'plugins');
-      set(session, { plugins: {} });
+      if (reply.ok) {
+        adoptSummary(session, reply.data, 'plugins');
+        set(session, { plugins: {} });
+      }
+      // A refusal may come from what has changed meanwhile.
       await getSessionCapabilitySection(session, 'plugins', true);
       return reply;
     } finally {

@@ -149,11 +149,7 @@ export function startRemoteAccess(chat: Chat, options: RemoteAccessOptions): voi
   });
   exit.onExit(() => relay.dispose());
   exit.onExit(services.power.onResume(reconcile));
-  const recoverAfterExitFailure = (): void => {
-    manager.recoverAfterExitFailure();
-    reconcile();
-  };
-  exit.onPrepare(remoteAccessSaved({ prepareExit: () => manager.prepareExit(), recoverAfterExitFailure }, services));
+  exit.onPrepare(remoteAccessSaved(manager, services));
   account.onSignIn(({ accountId }) => {
     manager.accountAuthorized(accountId);
     reconcile();

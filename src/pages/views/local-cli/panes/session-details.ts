@@ -1,7 +1,12 @@
 import { computed, watch } from 'vue';
 import type { PluginAction } from '#pages/components/agent/session-detail/capability-presentation.ts';
 import type { LoadStatus } from '#pages/components/agent/session-detail/summary-rows.ts';
-import { type PluginReference, reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import {
+  type PluginReference,
+  reportFailure,
+  type RightPane,
+  useLocalCliChatStore,
+} from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
@@ -24,9 +29,21 @@ export function useSessionSummary() {
 }
 
 /** What a pane shows of it. */
-export function useSessionDetail(selectedActivityId: () => string | undefined) {
+export function useSessionDetail(pane: () => RightPane, selectedActivityId: () => string | undefined) {
   const chat = useLocalCliChatStore();
   const summary = useSessionSummary();
+  function readCapabilities(force: boolean): void {
+    const section = pane();
+    if (section !== 'skills' && section !== 'mcp' && section !== 'plugins') return;
+    void chat.getSessionCapabilitySection(chat.activeSession!, section, force);
+  }
+  watch([() => chat.activeSessionKey, pane], () => readCapabilities(false), { immediate: true });
+  // A server that was switched during a turn waits for its end.
+  const runningTurnId = computed(() => {
+    const { turnId, status } = chat.activeRuntime?.currentTurn ?? {};
+    return status === 'running' ? turnId : undefined;
+  });
+  watch(runningTurnId, () => pane() === 'mcp' && readCapabilities(true));
   const subagent = computed(() =>
     chat.activeActivitySummary?.subagents.find(({ activityId }) => activityId === selectedActivityId()),
   );

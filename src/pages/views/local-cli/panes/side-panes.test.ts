@@ -6,6 +6,7 @@ import { type ProductResource, type ResourceDescriptor, succeeded } from '#share
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useSessionDetail } from './session-details.ts';
 import { useSidePanes } from './side-panes.ts';
 
 const fileAt = (displayPath: string, resourceId = displayPath): ResourceDescriptor => ({
@@ -19,7 +20,8 @@ const fileAt = (displayPath: string, resourceId = displayPath): ResourceDescript
 
 async function open(products: ResourceDescriptor[] = []) {
   const host = new FakeHost();
-  const { ref: session } = host.addSession('stored');
+  const stored = host.addSession('stored');
+  const session = stored.ref;
   host.answers.listProductResources = () =>
     succeeded({ items: products.map((resource) => ({ resource }) as ProductResource), revision: '1' });
   const { chat } = await startChatPage(host);
@@ -34,7 +36,7 @@ async function open(products: ResourceDescriptor[] = []) {
     ),
   )!;
   await flushPromises();
-  return { host, chat, panes, width };
+  return { host, stored, chat, panes, width, scope };
 }
 
 test('the summary comes by itself only where it covers nothing, and stays away once it was closed', async () => {
@@ -80,4 +82,26 @@ test('a file that the conversation names is found among the products, in the tre
   panes.refresh();
   await flushPromises();
   expect([panes.layout.value?.selectedResourceId, panes.shown.value]).toEqual([undefined, {}]);
+});
+
+test('a server that was switched during a turn can be switched again after it', async () => {
+  const { host, stored, panes, scope } = await open();
+  host.answers.getSessionCapabilitySection = ({ session, section }) => {
+    const server = { capabilityKey: 'a', displayName: 'A', currentlyAvailable: true, invocationCount: 0 };
+    const status = stored.isRunning ? ('pending' as const) : ('connected' as const);
+    const mcp = { availableCount: 1, entries: [{ ...server, enabled: true, toggleable: true, status }] };
+    return succeeded({ session, section, state: 'ready', observedAt: new Date().toISOString(), [section]: mcp });
+  };
+  host.submit(stored, 'question', [{ type: 'text', text: 'Go' }]);
+  panes.showDetail('mcp');
+  const detail = scope.run(() =>
+    useSessionDetail(
+      () => panes.pane.value,
+      () => undefined,
+    ),
+  )!;
+  const status = () => detail.value.capabilities?.mcp.entries[0]?.status;
+  await vi.waitFor(() => expect(status()).toBe('pending'));
+  host.finish(stored);
+  await vi.waitFor(() => expect(status()).toBe('connected'));
 });
