@@ -36,6 +36,7 @@ export function useFileTree(session: SessionRef) {
   const isOpen = ({ path }: TreeNode): boolean => openFolders.has(path);
   const withOpenChildren = (node: TreeNode): TreeNode[] =>
     isOpen(node) ? [node, ...childrenOf(node).flatMap(withOpenChildren)] : [node];
+  const nodes = computed(() => childrenOf().flatMap(withOpenChildren));
 
   async function list(folder?: TreeNode, targetResourceId?: string): Promise<DirectoryListing | undefined> {
     const { path, level } = folder ?? { path: TOP, level: 0 };
@@ -70,6 +71,11 @@ export function useFileTree(session: SessionRef) {
     if (openFolders.delete(folder.path)) return;
     openFolders.add(folder.path);
     await refresh(folder);
+    if (listings.has(folder.path)) return;
+    // It may have been deleted since it was listed, which the others need not suffer for.
+    openFolders.delete(folder.path);
+    await refresh();
+    hasFailed.value ||= nodes.value.some(({ path }) => path === folder.path);
   }
 
   function select({ path }: TreeNode): void {
@@ -102,7 +108,7 @@ export function useFileTree(session: SessionRef) {
   }
 
   return {
-    nodes: computed(() => childrenOf().flatMap(withOpenChildren)),
+    nodes,
     isEmpty: computed(() => listings.get(TOP)?.length === 0),
     isLoading: computed(() => runningCount.value > 0),
     hasFailed,

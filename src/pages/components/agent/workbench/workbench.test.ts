@@ -136,6 +136,20 @@ describe('the tree', () => {
     expect([rows(), view.text()]).toEqual([[], expect.stringContaining('Files are unavailable for this session')]);
   });
 
+  test('loses a folder that was deleted meanwhile, and tells of one that cannot be read', async () => {
+    const files: Record<string, string> = { '/work/gone/a.ts': '', '/work/locked/b.ts': '', '/work/z': '' };
+    const { host, view, press, rows } = await open(files);
+    const list = host.answers.listWorkingDirectoryEntries!;
+    host.answers.listWorkingDirectoryEntries = (input, order) =>
+      /gone|locked/.test(input.parentEntryId ?? '') ? errorResult('working_directory_missing') : list(input, order);
+    delete files['/work/gone/a.ts'];
+    const isWarned = () => view.text().includes('Files are unavailable for this session');
+    await press('gone');
+    expect([rows(), isWarned()]).toEqual([['work', 'locked', 'z'], false]);
+    await press('locked');
+    expect([rows(), isWarned()]).toEqual([['work', 'locked', 'z'], true]);
+  });
+
   test('draws a screenful of a large folder, and the keys reach all of it', async () => {
     const many = Array.from({ length: 2000 }, (_, n) => [`/work/big/${n}`, '']);
     const { view, rows } = await open({ ...Object.fromEntries(many), '/work/z': '' });

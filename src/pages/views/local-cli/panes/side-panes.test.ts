@@ -84,7 +84,7 @@ test('a file that the conversation names is found among the products, in the tre
   expect([panes.layout.value?.selectedResourceId, panes.shown.value]).toEqual([undefined, {}]);
 });
 
-test('a server that was switched during a turn can be switched again after it', async () => {
+test('after a turn the files are read anew, and a server that was switched during it can be switched again', async () => {
   const { host, stored, panes, scope } = await open();
   host.answers.getSessionCapabilitySection = ({ session, section }) => {
     const server = { capabilityKey: 'a', displayName: 'A', currentlyAvailable: true, invocationCount: 0 };
@@ -102,6 +102,8 @@ test('a server that was switched during a turn can be switched again after it', 
   )!;
   const status = () => detail.value.capabilities?.mcp.entries[0]?.status;
   await vi.waitFor(() => expect(status()).toBe('pending'));
+  const before = panes.refreshRevision.value;
   host.finish(stored);
   await vi.waitFor(() => expect(status()).toBe('connected'));
+  expect(panes.refreshRevision.value).toBe(before + 1);
 });

@@ -163,6 +163,14 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
     void reload();
   }
 
+  /** The agent may have written files. */
+  watch(
+    () => chat.activeRuntime?.currentTurn?.status === 'running',
+    (isRunning) => {
+      if (!isRunning) refreshRevision.value++;
+    },
+  );
+
   /** What was selected among the products may be gone, or known only now. */
   watch([products, layout], ([items, current]) => {
     if (!items || current?.rightPane !== 'files' || current.activeGroup !== 'products') return;
