@@ -12,6 +12,7 @@ import { useCheckout } from './checkout.ts';
 import { useCreditGuidanceStore } from './credit-guidance.ts';
 import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
 import { subscriptionHub } from './subscription-hub.ts';
+import { useSubscriptionRefundStore } from './subscription-refund.ts';
 import { useSubscriptionUpgradeStore } from './subscription-upgrade.ts';
 import { useSubscriptionStore } from './subscription.ts';
 
@@ -39,6 +40,9 @@ export function useBillingSession() {
     void credits.request();
     void subscription.fetchCurrentSubscription();
     void useSubscriptionUpgradeStore().handleSubscriptionUpgradeChanged();
+    // Another plan can be refunded, or none any more.
+    const refunds = useSubscriptionRefundStore();
+    if (refunds.capability) void refunds.loadCapability();
   }
 
   async function listen(): Promise<void> {
