@@ -816,6 +816,20 @@ describe('models and permissions', () => {
     expect(chat.activeExecutionSelection.value.selection?.modelId).toBe('new');
   });
 
+  test('a model that could not be looked up is looked up when the user comes back', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    host.answers.resolveExecutionSelection = () => errorResult('request_failed');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    await settled();
+    expect(chat.activeExecutionSelection.value.status).toBe('error');
+    delete host.answers.resolveExecutionSelection;
+    await chat.recoverFromForeground();
+    await settled();
+    expect(chat.activeExecutionSelection.value.status).toBe('resolved');
+  });
+
   test('a model that leaves the catalog stays named', async () => {
     const host = new FakeHost();
     const known = host.addSession('1');

@@ -161,6 +161,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       if (selections.executionSelectionOptions.value.status === 'error') {
         void selections.loadExecutionSelectionOptions();
       }
+      const session = activeSession.value;
+      if (session && selections.stateOf(session).status === 'error') void selections.loadExecutionSelection(session);
       await lookAtShown();
     },
   });

@@ -1,4 +1,4 @@
-import { computed, reactive, shallowRef, useId } from 'vue';
+import { computed, reactive, shallowRef, useId, watch } from 'vue';
 import type { ComposerCommand, SelectionChoice } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { commandQueryOf, partsOf } from './composer-text.ts';
@@ -25,8 +25,21 @@ export function useCommandMenu(newChatSelection: () => SelectionChoice | undefin
   function follow(): void {
     isDismissed.value = false;
     chosenIndex.value = undefined;
+    load();
+  }
+
+  function load(): void {
     if (query.value !== undefined) void chat.loadComposerCommands(query.value, newChatSelection());
   }
+
+  /** Agents tell some of their commands late: whoever looks for one then gets the new list, not none. */
+  watch(
+    () => [chat.composerCommands.status, chat.activeSessionKey],
+    ([status, session], [, formerSession]) => {
+      if (session !== formerSession) isDismissed.value = true;
+      else if (status === 'idle' && !isDismissed.value) load();
+    },
+  );
 
   /** Whether the key moved the choice. */
   function move(key: string): boolean {

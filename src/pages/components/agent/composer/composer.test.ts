@@ -105,6 +105,21 @@ describe('writing', () => {
     expect(chat.activeEditor.text).toBe('/context ');
   });
 
+  it('goes on showing commands when an agent tells new ones', async () => {
+    const { host, write, press, options } = await openComposer();
+    await write('/re');
+    expect(options()).toEqual(['/review', '/release']);
+    host.answers.listComposerCommands = () => succeeded(['review', 'release', 'rewind'].map(command));
+    const change = { type: 'composer_commands.changed', cacheKey: 'claude_code:1' } as const;
+    host.emit(change);
+    await flushPromises();
+    expect(options()).toEqual(['/review', '/release', '/rewind']);
+    await press('Enter');
+    host.emit(change);
+    await flushPromises();
+    expect(options()).toEqual([]);
+  });
+
   it('sends a question that ends in a path, although a command mentions the word', async () => {
     const { host, write, press, arrived } = await openComposer();
     host.answers.listComposerCommands = () => succeeded([command('deploy'), command('api-docs')]);
