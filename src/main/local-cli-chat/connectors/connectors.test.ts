@@ -11,7 +11,7 @@ import type { connectorChannels } from '#shared-types/extension-channels.ts';
 import { ApplicationExit } from '../../exit/index.ts';
 import { SecretBox } from '../../kit/secret-box.ts';
 import type { Chat } from '../contract/chat.ts';
-import { SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
+import { SubscriptionCredentialUnavailableError, SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { McpRuntimeConfiguration } from '../contract/native-runtime.ts';
 import { codeOf, dataOf, openPage } from '../testing/page.ts';
@@ -97,7 +97,7 @@ async function start() {
   const agents = new Agents();
   const service = new Service();
   const desktop = new FakeDesktop();
-  const subscription: { apiKey?: string } = { apiKey: 'service-key' };
+  const subscription: { apiKey?: string; isDown?: boolean } = { apiKey: 'service-key' };
   const plugins: LocalPluginContribution[] = [];
   const page = openPage<ConnectorSnapshot>(desktop);
   const { host, account, mainWindow, pushed, invoke, signIn, signOut } = page;
@@ -122,7 +122,8 @@ async function start() {
   const connectors = await startConnectors(chat, {
     credentials: {
       async withCredential(use) {
-        const { apiKey } = subscription;
+        const { apiKey, isDown } = subscription;
+        if (isDown) throw new SubscriptionCredentialUnavailableError();
         if (!apiKey) throw new SubscriptionRequiredError();
         return use({ apiKey } as never, account.requiredId());
       },
@@ -342,6 +343,20 @@ test('nobody gets the servers and keys of who was signed in before', async () =>
   ready.resolve();
   await connectors.refreshRuntime();
   expect([agents.given.length, agents.keys]).toEqual([5, []]);
+});
+
+test('a key that the service could not give is asked for again', async () => {
+  const { ask, agents, service, subscription, connectors } = await start();
+  onTestFinished(() => void vi.useRealTimers());
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  service.configuration.enabledConnectorIds = ['mail'];
+  subscription.isDown = true;
+  await ask('get');
+  await connectors.refreshRuntime();
+  expect(agents.keys).toEqual([]);
+  subscription.isDown = false;
+  vi.advanceTimersByTime(20_000);
+  await vi.waitFor(() => expect(agents.keys).toEqual(['mail-key']));
 });
 
 test('a changed key of the subscription reaches the connectors', async () => {

@@ -73,7 +73,7 @@ export async function startConnectors(
     const { ConnectorConnectionTester } = await import('./connector-connection-tester.ts');
     return new ConnectorConnectionTester({ fetch: upstreamFetch, started });
   };
-  const serviceKey = new ServiceKey(credentials);
+  const serviceKey = new ServiceKey(credentials, () => refreshLater());
   const reconciler = new ConnectorRuntimeReconciler({
     agents: options.agents,
     proxy,

@@ -1,14 +1,25 @@
+import { systemClock } from '#app-shared/base/clock.ts';
 import type { SubscriptionCredentialSource } from '../credential-resolution/index.ts';
-import { SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
+import {
+  SubscriptionCredentialUnavailableError,
+  SubscriptionRequiredError,
+} from '../credential-resolution/subscription-errors.ts';
 import { ConnectorError } from './connector-error.ts';
+
+const RETRY_MS = 20_000;
 
 /** The key of the account's subscription, with which the built-in connectors are reached. */
 export class ServiceKey {
   readonly #credentials: SubscriptionCredentialSource;
   #known: { readonly accountId: string; readonly value: string } | undefined;
 
-  constructor(credentials: SubscriptionCredentialSource) {
+  readonly #onRetry: () => void;
+  #stopTimer = (): void => {};
+
+  /** `onRetry` is to read again what the service could not give: until then the agents lack its connectors. */
+  constructor(credentials: SubscriptionCredentialSource, onRetry: () => void) {
     this.#credentials = credentials;
+    this.#onRetry = onRetry;
   }
 
   async read(accountId: string): Promise<string> {
@@ -22,6 +33,10 @@ export class ServiceKey {
     } catch (failure) {
       // A service that does not answer takes nothing away; an account without a subscription has no key.
       if (failure instanceof SubscriptionRequiredError) this.#known = undefined;
+      if (failure instanceof SubscriptionCredentialUnavailableError && !this.#known) {
+        this.#stopTimer();
+        this.#stopTimer = systemClock.after(RETRY_MS, this.#onRetry);
+      }
       throw failure;
     }
   }
@@ -32,6 +47,7 @@ export class ServiceKey {
   }
 
   clear(): void {
+    this.#stopTimer();
     this.#known = undefined;
   }
 }
