@@ -11,7 +11,10 @@ import type { connectorChannels } from '#shared-types/extension-channels.ts';
 import { ApplicationExit } from '../../exit/index.ts';
 import { SecretBox } from '../../kit/secret-box.ts';
 import type { Chat } from '../contract/chat.ts';
-import { SubscriptionCredentialUnavailableError, SubscriptionRequiredError } from '../credential-resolution/subscription-errors.ts';
+import {
+  SubscriptionCredentialUnavailableError,
+  SubscriptionRequiredError,
+} from '../credential-resolution/subscription-errors.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
 import type { McpRuntimeConfiguration } from '../contract/native-runtime.ts';
 import { codeOf, dataOf, openPage } from '../testing/page.ts';

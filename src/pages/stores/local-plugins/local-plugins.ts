@@ -7,6 +7,9 @@ import { type MessageKey, translate } from '#pages/messages/locale.ts';
 import { getLocalPluginsBridge } from '#pages/platform/index.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 
+/** Failures that may be over at the next try. */
+const passing = ['local_plugin_catalog_unavailable', 'local_plugin_auth_required'];
+
 export type LocalPluginAction = 'install' | 'enable' | 'disable' | 'update' | 'uninstall';
 
 export function localPluginErrorKey(code?: string): MessageKey {
@@ -20,13 +23,13 @@ export const useLocalPluginsStore = defineStore('local-plugins', () => {
   const states = shallowRef<readonly LocalPluginState[]>();
   /** Why the last listing has failed. */
   const listError = shallowRef<{ readonly code?: string }>();
-  /** Whether the service was not there to say what it offers. */
+  /** Whether the service was not there to say what it offers, or to let the user have it. */
   const isIncomplete = computed(
     () =>
       listError.value !== undefined ||
       (states.value ?? []).some(
         ({ catalogStatus, operation }) =>
-          catalogStatus === 'catalog_unavailable' || operation.error?.code === 'local_plugin_catalog_unavailable',
+          catalogStatus === 'catalog_unavailable' || passing.includes(operation.error?.code ?? ''),
       ),
   );
   /** What this page waits for, by plugin. */
