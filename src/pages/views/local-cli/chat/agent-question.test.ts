@@ -1,0 +1,29 @@
+// @vitest-environment happy-dom
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { afterEach, expect, it } from 'vitest';
+import { errorResult, type RuntimeSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
+import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
+import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import AgentQuestion from './AgentQuestion.vue';
+
+enableAutoUnmount(afterEach);
+
+it('a request that ends before its answer says so, and gives the keyboard back', async () => {
+  const host = new FakeHost();
+  const session = host.addSession('session');
+  await startChatPage(host);
+  const request = { interactionId: 'r', kind: 'permission' as const, subject: 'tool' as const, scopes: [] };
+  const runtime = { session: session.ref, interactions: [request] } as unknown as RuntimeSnapshot;
+  const panel = mount(AgentQuestion, { props: { runtime }, attachTo: document.body });
+  await expect.poll(() => panel.find('button').exists()).toBe(true);
+
+  host.answers.respondToInteractionRequest = () => errorResult('interaction_expired');
+  panel.get('button').element.focus();
+  await panel.get('button').trigger('click');
+  await flushPromises();
+  expect(useUiFeedbackStore().toasts.map(({ message }) => message)).toEqual([expect.stringContaining('ended')]);
+  expect(panel.emitted('answered')).toBeUndefined();
+  await panel.setProps({ runtime: { ...runtime, interactions: [] } });
+  expect(panel.emitted('answered')).toHaveLength(1);
+});
