@@ -1,6 +1,6 @@
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
-import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { Chat } from '../contract/chat.ts';
 import type { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import type { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
@@ -8,8 +8,7 @@ import { type History, recordSessionActivity } from '../history/index.ts';
 import type { SessionExecutionController } from '../interaction/session-execution-controller.ts';
 import type { SessionNotifications } from '../notifications/index.ts';
 
-const FIRST_PAUSE_MS = 1000;
-const LONGEST_PAUSE_MS = 60_000;
+const RETRY_MS = 5000;
 
 export interface EventSinkOptions {
   execution: Pick<SessionExecutionController, 'getPersistenceMode' | 'getRuntime' | 'getRuntimeSnapshot'>;
@@ -54,23 +53,31 @@ export function createEventSink(
       .then(publishIndex, () => {});
   };
 
+  const latest = new Map<string, object>();
+
   /** Tried until it is written down, say after the disk was full: what is on no record is not listed by the next start. */
   const rememberActivity = (session: SessionRef): void => {
     const signIn = account.context();
     if (!signIn) return;
     const { workingDirectory, projectRoot } = execution.getRuntime(session) ?? {};
     const activity = { session, observedAt: now(), workingDirectory, projectRoot };
-    const attempt = (pause: number): void => {
-      recordSessionActivity(ownership, signIn.accountId, activity, {
-        isCurrent: () => account.context()?.authEpoch === signIn.authEpoch,
-        reloadIndex: () => index.reload(),
-        publish: publishIndex,
-      }).catch(() => {
+    const key = sessionHostKey(session);
+    latest.set(key, activity);
+    const record = async (): Promise<void> => {
+      try {
+        await recordSessionActivity(ownership, signIn.accountId, activity, {
+          isCurrent: () => account.context()?.authEpoch === signIn.authEpoch,
+          reloadIndex: () => index.reload(),
+          publish: publishIndex,
+        });
+        if (latest.get(key) === activity) latest.delete(key);
+      } catch {
         reportDiagnosticCode('session_activity_persistence_failed');
-        setTimeout(attempt, pause, Math.min(pause * 2, LONGEST_PAUSE_MS)).unref();
-      });
+        // A later one tells more.
+        setTimeout(() => latest.get(key) === activity && record(), RETRY_MS).unref();
+      }
     };
-    attempt(FIRST_PAUSE_MS);
+    void record();
   };
 
   const rememberCredits = async ({ session, turnId }: UnifiedEventOf<'turn.completed'>): Promise<void> => {
