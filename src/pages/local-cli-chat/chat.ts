@@ -247,7 +247,9 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   async function reloadIndexViews(): Promise<void> {
     await lists.reload();
     const session = activeSession.value;
-    if (session && histories.of(session).isAwaited()) await histories.open(session);
+    if (!session) return;
+    details.readRefusedSections(session);
+    if (histories.of(session).isAwaited()) await histories.open(session);
   }
 
   // ---- What is on screen ----

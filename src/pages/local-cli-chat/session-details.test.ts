@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import {
+  errorResult,
   succeeded,
   type SessionCapabilitySummary,
   type SessionGitSummary,
@@ -79,6 +80,17 @@ test('a server that was switched stays switched, whatever was read before', asyn
   expect(state.value.capabilities?.value?.mcp).toEqual(mcp(false));
   expect(state.value.sections.mcp?.value?.mcp).toEqual(mcp(false));
   expect(details.runningIds('mcp', session)).toEqual([]);
+});
+
+test('what the host refused for a session that it did not know yet is read when it does', async () => {
+  const { host, details, state } = open();
+  host.answers.getSessionCapabilitySection = () => errorResult('native_session_missing');
+  await details.getSessionCapabilitySummary(session);
+  const skills = { availableCount: 3, entries: [] };
+  host.answers.getSessionCapabilitySection = ({ section }) =>
+    succeeded({ session, section, state: 'ready', observedAt: now(), [section]: skills });
+  details.readRefusedSections(session);
+  await expect.poll(() => state.value.capabilities?.value?.skills).toEqual(skills);
 });
 
 test('the plugins stay on the screen while they are read anew after a change', async () => {

@@ -134,6 +134,14 @@ export function createSessionDetails(
     return replies.find((reply): reply is FailedResult => !reply.ok) ?? errorResult('provider_unavailable');
   }
 
+  /** The host does not know a session right after its first message. */
+  function readRefusedSections(session: SessionRef): void {
+    for (const section of sections) {
+      const { error } = of(session).sections[section] ?? {};
+      if (error?.code === 'native_session_missing') void getSessionCapabilitySection(session, section);
+    }
+  }
+
   function getSessionPluginDetails(
     session: SessionRef,
     { pluginKey, scope }: PluginReference,
@@ -282,6 +290,7 @@ export function createSessionDetails(
     getSessionGitSummary,
     getSessionCapabilitySection,
     getSessionCapabilitySummary,
+    readRefusedSections,
     getSessionPluginDetails,
     setSessionMcpEnabled,
     manageSessionPlugin,
