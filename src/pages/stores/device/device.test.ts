@@ -64,6 +64,17 @@ it('the token of an account that has left is not handed over', async () => {
 });
 
 it.each([
+  [403, true],
+  [429, false],
+  [503, false],
+])('an enrolment that is answered with %d has been decided: %s', async (status, isDecided) => {
+  const { service } = open();
+  service['POST /api/app/user-device/enroll'] = () => reply(status);
+  const device = useDeviceStore();
+  expect([await device.claimForCurrentUser(), device.hasNoPlace]).toEqual([isDecided, isDecided]);
+});
+
+it.each([
   ['Mozilla (Macintosh; Windows)', 'darwin'],
   ['Mozilla (Windows NT 10.0)', 'win32'],
   ['Mozilla (X11; CrOS)', 'linux'],
