@@ -36,7 +36,8 @@ export function useCommandMenu(newChatSelection: () => SelectionChoice | undefin
   watch(
     () => [chat.composerCommands.status, chat.activeSessionKey],
     ([status, session], [, formerSession]) => {
-      if (session !== formerSession) isDismissed.value = true;
+      // A new chat that gets its session is the same chat.
+      if (formerSession !== undefined && session !== formerSession) isDismissed.value = true;
       else if (status === 'idle' && !isDismissed.value) load();
     },
   );
