@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it } from 'vitest';
+import { shallowRef } from 'vue';
 import { startTestPage } from '#pages/auth/testing.ts';
 import type {
   CurrentSubscription,
@@ -11,10 +12,12 @@ import type {
 import { useSubscriptionUpgradeStore } from '#pages/stores/billing/subscription-upgrade.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import type { UpgradeOrder } from '#pages/stores/billing/upgrade-orders.ts';
+import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { usePlanChoice } from './plan-choice.ts';
 import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
 import { currentTermMonths, durationLabel, periodEndDate, spansSeveralResets } from './plan-periods.ts';
 import { creditsLine, mainPrice, oneTimeLine, priceUnit, saving } from './plan-texts.ts';
+import { usePurchase } from './purchase.ts';
 
 const units = { monthly: 'month', quarterly: 'quarter', yearly: 'year', weekly: 'week' } as const;
 
@@ -144,4 +147,24 @@ describe('the choice of', () => {
     expect(choice(card('max-monthly', { totalCredits: 9000 }))).toEqual([false, 'Choose plan']);
     expect(choice({ ...card('pack-small'), isTrafficPack: true })[0]).toBe(false);
   });
+});
+
+it.each([
+  [
+    'was bought on another device',
+    [sku('pro-monthly')],
+    'This purchase option is not available for your current plan.',
+  ],
+  ['is sold no more', [], 'This plan is currently unavailable.'],
+])('a plan that %s since its order was opened is not paid', async (_, skus, reason) => {
+  const { service, requests } = startTestPage();
+  service['GET /api/app/billing/paywall'] = () => ({ plans: [product('pro', skus)], packs: [] });
+  const { buy } = usePurchase(shallowRef({ plan: card('pro-monthly') }), () => false);
+  await buy();
+  expect(
+    useUiFeedbackStore()
+      .toasts.map(({ message }) => message)
+      .join(),
+  ).toContain(reason);
+  expect(requests.map(({ method }) => method)).toEqual(['GET']);
 });

@@ -12,7 +12,10 @@ import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
 const tellFailure = (failure: StoreError | null): void =>
   void uiToast.error(failure?.code ? failure.message : translate('subscription.errors.checkoutSessionFailed'));
 
-export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(order: ShallowRef<Order | undefined>) {
+export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(
+  order: ShallowRef<Order | undefined>,
+  canBuy: (plan: SubscriptionPlan) => boolean,
+) {
   const subscription = useSubscriptionStore();
   const checkout = computed(() => useCheckout().checkout.value);
   const isPricing = shallowRef(false);
@@ -34,6 +37,11 @@ export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(o
     if (order.value !== ordered) return;
     if (!offer && subscription.paywall) return void uiToast.error(translate('subscription.errors.planNotPurchasable'));
     if (!offer) return tellFailure(subscription.error);
+    // It may have been bought on another device since the order was opened.
+    if (!canBuy(plan)) {
+      order.value = undefined;
+      return void uiToast.error(translate('subscription.errors.invalidPurchaseMode'));
+    }
     if (offer.amount !== plan.amount || offer.currency !== plan.currency) {
       order.value = { ...ordered, plan: offer };
       return void uiToast.warn(translate('subscription.priceChanged'));
