@@ -1,6 +1,9 @@
-import { access, mkdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import type { LoginItem } from './ports.ts';
+
+/** So the settings of Linux desktops switch an entry off, which they leave where it is. */
+const SWITCHED_OFF = /^(?:Hidden=true|X-GNOME-Autostart-enabled=false)\s*$/m;
 
 /** A file in the folder whose content the desktop starts at sign-in. */
 export class FileLoginItem implements LoginItem {
@@ -13,8 +16,8 @@ export class FileLoginItem implements LoginItem {
   }
 
   isOpenAtLogin(): Promise<boolean> {
-    return access(this.#path).then(
-      () => true,
+    return readFile(this.#path, 'utf8').then(
+      (entry) => !SWITCHED_OFF.test(entry),
       () => false,
     );
   }

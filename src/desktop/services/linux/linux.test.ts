@@ -234,9 +234,14 @@ describe.skipIf(!canRun)('the services of a Linux desktop', () => {
     expect(await loginItem.isOpenAtLogin()).toBe(false);
     await loginItem.setOpenAtLogin(true);
     expect(await loginItem.isOpenAtLogin()).toBe(true);
-    expect(await readFile(join(folder, 'autostart', 'varlune.desktop'), 'utf8')).toContain(
-      String.raw`Exec="/opt/my \\"app\\"/start" "--at=100%%"`,
-    );
+    const path = join(folder, 'autostart', 'varlune.desktop');
+    const entry = await readFile(path, 'utf8');
+    expect(entry).toContain(String.raw`Exec="/opt/my \\"app\\"/start" "--at=100%%"`);
+
+    await writeFile(path, `${entry}X-GNOME-Autostart-enabled=false\n`);
+    expect(await loginItem.isOpenAtLogin()).toBe(false);
+    await loginItem.setOpenAtLogin(true);
+    expect(await loginItem.isOpenAtLogin()).toBe(true);
     await loginItem.setOpenAtLogin(false);
     expect(await loginItem.isOpenAtLogin()).toBe(false);
   });

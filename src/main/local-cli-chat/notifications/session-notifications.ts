@@ -41,6 +41,7 @@ export class SessionNotifications {
   readonly #navigationTargets: NavigationTargetQueue;
   readonly #retainer: NotificationRetainer;
   readonly #attention: WindowAttention<ShellWindow, PresentationReport, ReturnType<typeof taskbarBadgeDecision>>;
+  readonly #taskbarBadge: WindowsTaskbarBadge<ShellWindow>;
   readonly #notices: ChatNotices<ShellWindow>;
   readonly #interactions: InteractionReminderNotifier;
   /** Marks and notices come one after another, in the order of the events that caused them. */
@@ -61,6 +62,7 @@ export class SessionNotifications {
     this.#reminders = new ReminderPreferencesCoordinator(userDataDirectory);
     this.#navigationTargets = new NavigationTargetQueue(clock);
     this.#retainer = new NotificationRetainer(clock);
+    this.#taskbarBadge = new WindowsTaskbarBadge(taskbar);
     this.#attention = new WindowAttention({
       mainWindow: () => mainWindow.current,
       presentationState: () => this.#presentation,
@@ -71,7 +73,7 @@ export class SessionNotifications {
         count: this.#unread.current.sessions.length,
       }),
       taskbarBadgeDecision,
-      taskbarBadge: new WindowsTaskbarBadge(taskbar),
+      taskbarBadge: this.#taskbarBadge,
     });
     this.#notices = new ChatNotices({
       notices,
@@ -124,6 +126,8 @@ export class SessionNotifications {
   pageLeft(): void {
     this.#navigationTargets.pageLeft();
     this.#presentation = undefined;
+    const window = this.#options.mainWindow.current;
+    if (window) this.#taskbarBadge.forget(window);
   }
 
   signedOut(closed: RendererAuthorization): void {

@@ -37,5 +37,10 @@ test('the taskbar is touched only when the number changes, and shows none rather
   await Promise.all([badge.apply(window, { kind: 'clear' }), badge.apply(window, { kind: 'clear' })]);
   const unread = 'unread local CLI tasks';
   expect(shown).toEqual([`picture: 9+ ${unread}`, nothing, `picture: 4 ${unread}`, nothing]);
+
+  await show('4');
+  badge.forget(window);
+  await show('4');
+  expect(shown.slice(4)).toEqual([`picture: 4 ${unread}`, `picture: 4 ${unread}`]);
   expect(warn.mock.calls).toEqual([['[local chat] taskbar_badge_apply_failed']]);
 });

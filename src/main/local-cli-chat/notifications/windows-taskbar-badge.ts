@@ -55,6 +55,11 @@ export class WindowsTaskbarBadge<Window extends object> {
     });
   }
 
+  /** The window's button is a new one, say after the browser was lost, and carries nothing. */
+  forget(window: Window): void {
+    this.#applied.delete(window);
+  }
+
   async #show(window: Window, label: string): Promise<boolean> {
     try {
       await this.#options.setOverlay(window, await this.#resolveImage(label), `${label} unread local CLI tasks`);
