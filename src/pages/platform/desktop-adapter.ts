@@ -55,7 +55,7 @@ export const desktopAdapter: PlatformAdapter = {
     if ((await pageBridge().desktopApi?.installUpdate()) === false) throw new Error('The update was not installed.');
   },
   async exitForMandatoryUpdate() {
-    await pageBridge().desktopApi?.exitForMandatoryUpdate();
+    if ((await pageBridge().desktopApi?.exitForMandatoryUpdate()) === false) throw new Error('The program goes on.');
   },
 
   getCliUpgradeStates: passedOn('getCliUpgradeStates', async () => []),

@@ -3,6 +3,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { desktopAdapter } from '#pages/platform/desktop-adapter.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { useStartupStore } from '#pages/stores/startup.ts';
 import { uiConfirm, useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
@@ -44,6 +45,19 @@ describe('a mandatory update', () => {
     feedback.cancelActiveConfirm();
     await flushPromises();
     expect(exitForMandatoryUpdate).toHaveBeenCalledOnce();
+  });
+
+  it('is asked for again when the program had to go on', async () => {
+    const { ready, feedback } = open();
+    const exitForMandatoryUpdate = vi.fn(async () => false);
+    vi.stubGlobal('desktopApi', { exitForMandatoryUpdate });
+    getPlatformAdapter().exitForMandatoryUpdate = desktopAdapter.exitForMandatoryUpdate;
+    await ready('2.0');
+    feedback.cancelActiveConfirm();
+    await flushPromises();
+    expect(exitForMandatoryUpdate).toHaveBeenCalledOnce();
+    expect(feedback.activeConfirm?.contentKey).toBe('mandatory-update');
+    vi.unstubAllGlobals();
   });
 
   it('waits behind another question that cannot be put away', async () => {
