@@ -57,8 +57,10 @@ export function useQuitQuestion(): void {
     const message = unfinishedWork().join('\n');
     const confirmText = translate('unfinishedWork.quit');
     const title = translate('unfinishedWork.quitTitle');
-    if (message === '' || (await uiConfirm({ title, message, confirmText }))) await desktopApi.quitApp();
-    else desktopApi.noteUnfinishedWork(hasUnsavedFiles());
+    const isAgreed = message === '' || (await uiConfirm({ title, message, confirmText }));
+    if (isAgreed) await desktopApi.quitApp().catch(() => {});
+    // The program goes on, and the next time it asks again.
+    desktopApi.noteUnfinishedWork(hasUnsavedFiles());
   });
   onScopeDispose(() => stop?.());
 }
