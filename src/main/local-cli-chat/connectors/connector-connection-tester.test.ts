@@ -52,7 +52,7 @@ async function start(...pages: Page[]) {
 }
 
 test('the tools of a server are asked for once in five minutes, by whoever wants to see them', async () => {
-  const { list, connections, clock } = await start(
+  const { list, connections, clock, signIn } = await start(
     { tools: [{ ...toolsNamed(' send ')[0]!, description: ' ' }], nextCursor: '2' },
     { tools: [{ ...toolsNamed('x'.repeat(300))[0]!, description: ' Draws ' }] },
   );
@@ -65,6 +65,8 @@ test('the tools of a server are asked for once in five minutes, by whoever wants
   await clock.advance(1);
   await list();
   expect(connections()).toBe(3);
+  signIn.abort();
+  await expect(list()).rejects.toThrow('connector_authentication_required');
 });
 
 test.each<[string, Page[], boolean]>([

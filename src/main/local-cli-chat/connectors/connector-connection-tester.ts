@@ -43,8 +43,15 @@ export class ConnectorConnectionTester {
     this.#clock = options.clock ?? systemClock;
   }
 
-  /** A changed server is another one, for which nothing is known. */
+  /** Who has signed out meanwhile gets nothing, also of what is known. */
   async listTools(definition: ConnectorServerDefinition, caller: ToolListCaller): Promise<ConnectorTool[]> {
+    const tools = await this.#toolsOf(definition, caller);
+    if (caller.lease.signal.aborted) throw new ConnectorError('connector_authentication_required');
+    return tools;
+  }
+
+  /** A changed server is another one, for which nothing is known. */
+  async #toolsOf(definition: ConnectorServerDefinition, caller: ToolListCaller): Promise<ConnectorTool[]> {
     const { accountId, authEpoch, lease } = caller;
     const key = sha256Hex(JSON.stringify({ accountId, authEpoch, definition }));
     const known = this.#known.get(key);

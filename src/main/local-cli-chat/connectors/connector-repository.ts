@@ -24,6 +24,7 @@ export class ConnectorRepository {
   }
 
   pathFor(accountId: string): string {
+    if (accountId === '') throw new ConnectorError('connector_authentication_required');
     return join(this.#folder, `${sha256Hex(accountId)}.json`);
   }
 

@@ -2,6 +2,7 @@ import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 
 export type ModelCatalogFailure =
   | 'authentication_required'
+  | 'invalid_account_id'
   | 'invalid_request'
   | 'model_catalog_unavailable'
   | 'credential_storage_unavailable'

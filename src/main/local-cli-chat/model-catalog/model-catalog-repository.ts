@@ -1,5 +1,5 @@
 import { basename, join } from 'node:path';
-import { AccountStore } from '../../kit/account-store.ts';
+import { AccountStore, AccountStoreError } from '../../kit/account-store.ts';
 import { emptyCatalog, type ModelCatalogDocument, modelCatalogDocumentCodec } from './catalog-document.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
 import { bringCatalogUpToDate } from './older-catalogs.ts';
@@ -37,7 +37,9 @@ export class ModelCatalogRepository {
       await this.#bringUpToDate(accountId);
       return await this.#store.update(accountId, change, { beforeCommit });
     } catch (cause) {
-      throw cause instanceof ModelCatalogError ? cause : new ModelCatalogError('model_catalog_unavailable', { cause });
+      if (cause instanceof ModelCatalogError) throw cause;
+      const isOfNobody = cause instanceof AccountStoreError && cause.code === 'invalid_account_id';
+      throw new ModelCatalogError(isOfNobody ? 'invalid_account_id' : 'model_catalog_unavailable', { cause });
     }
   }
 
