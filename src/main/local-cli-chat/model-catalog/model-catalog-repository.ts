@@ -33,11 +33,17 @@ export class ModelCatalogRepository {
     change: (draft: ModelCatalogDocument) => ModelCatalogDocument | undefined,
     beforeCommit?: () => void,
   ): Promise<ModelCatalogDocument> {
+    let isRead = false;
+    const changeRead = (draft: ModelCatalogDocument): ModelCatalogDocument | undefined => {
+      isRead = true;
+      return change(draft);
+    };
     try {
       await this.#bringUpToDate(accountId);
-      return await this.#store.update(accountId, change, { beforeCommit });
+      return await this.#store.update(accountId, changeRead, { beforeCommit });
     } catch (cause) {
-      if (cause instanceof ModelCatalogError) throw cause;
+      // A full disk says nothing against what is stored.
+      if (isRead) throw cause;
       const isOfNobody = cause instanceof AccountStoreError && cause.code === 'invalid_account_id';
       throw new ModelCatalogError(isOfNobody ? 'invalid_account_id' : 'model_catalog_unavailable', { cause });
     }

@@ -32,7 +32,7 @@ async function start(files: Record<string, unknown> = {}) {
     });
   const stored = async (): Promise<unknown> => JSON.parse(await readFile(pathIn('model-catalog'), 'utf8'));
   const filesIn = (name: string) => readdir(dirname(pathIn(name)));
-  return { catalog: open(), open, desktop, stored, filesIn };
+  return { catalog: open(), open, desktop, stored, filesIn, folder };
 }
 
 const official = (modelId: string, more: Partial<OfficialModel> = {}): OfficialModel => ({
@@ -144,6 +144,16 @@ describe('stored catalogs', () => {
       expect.stringMatching(/\.json$/),
       expect.stringMatching(/\.json\.corrupt-/),
     ]);
+  });
+
+  test('that cannot be written are not told to be unreadable, and stay as they were', async () => {
+    const { catalog, folder } = await start();
+    await catalog.createProvider(ADA, own('A', 'm'), connection);
+    await rm(join(folder, 'local-cli'), { recursive: true });
+    await writeFile(join(folder, 'local-cli'), '');
+    const change = catalog.createProvider(ADA, own('B', 'm'), connection);
+    await expect(change).rejects.not.toThrow('model_catalog_unavailable');
+    expect((await catalog.getCatalog('ada')).suppliers).toMatchObject([{ displayName: 'A' }]);
   });
 
   test('keep every change that is made at the same time as the first look', async () => {

@@ -59,7 +59,9 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   const officialModel = (modelId: string) =>
     store.officialSuppliers.flatMap(({ models }) => models).find((model) => model.modelId === modelId);
 
-  const reason = (otherwise: string): string => (store.error ? providerErrorText(store.error, t) : otherwise);
+  /** What the host did not foresee, such as a full disk, it tells without a reason. */
+  const reason = (otherwise: string): string =>
+    store.error && store.error.code !== 'request_failed' ? providerErrorText(store.error, t) : otherwise;
   const isAboutKey = (): boolean => /authentication|credential/.test(store.error?.code ?? '');
 
   /** What stands below the fields: what a save lacked, and why the provider could not be asked. */
