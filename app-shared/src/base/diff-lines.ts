@@ -16,7 +16,8 @@ export function diffLinesOf(diff: string): DiffLine[] {
     if (text.startsWith('diff ')) isInText = false;
     if (text.startsWith('@@')) {
       isInText = true;
-      const [, oldStart, newStart] = /^@@ -(\d+)\S* \+(\d+)/.exec(text) ?? [];
+      // Of a merge with conflicts there are several old files.
+      const [, oldStart, newStart] = /^@@+ -(\d+)\S* (?:-\S+ )*\+(\d+)/.exec(text) ?? [];
       [before, now] = [Number(oldStart ?? 1), Number(newStart ?? 1)];
       return { text, kind: 'place' };
     }

@@ -186,6 +186,8 @@ describe('a prompt that waits', () => {
     await settled();
     runtime.persistenceMode = 'persistent';
     title = 'Plan';
+    window.isFocused = true;
+    notifications.pageLeft();
     asks('i2');
     expect(await nextNotice()).toEqual(['Plan', '会话正在等待你操作。']);
     expect(desktop.shownNotices).toEqual([]);

@@ -122,10 +122,10 @@ export class SessionNotifications {
     this.readUnread(accountId).catch(() => reportDiagnosticCode('unread_projection_failed'));
   }
 
-  /** Nothing is seen until the next one tells what it shows. */
+  /** Nothing is seen until the next one tells what it shows. Notices keep the language. */
   pageLeft(): void {
     this.#navigationTargets.pageLeft();
-    this.#presentation = undefined;
+    if (this.#presentation) this.#presentation = { ...this.#presentation, routeVisible: false, contentReady: false };
     const window = this.#options.mainWindow.current;
     if (window) this.#taskbarBadge.forget(window);
   }

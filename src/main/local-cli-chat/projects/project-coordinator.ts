@@ -43,16 +43,22 @@ export class ProjectCoordinator {
   /** With an agent, only its sessions count. */
   async list(accountId: string, vendorType?: VendorType): Promise<ProjectList> {
     const document = await this.#store.read(accountId);
-    const unmatched = await this.#index.findUnmatchedProjectDirectories(document.projects, accountId, vendorType);
+    const { projects } = document;
+    const holdingOthers = projects.map((project) => ({
+      ...project,
+      rootPaths: project.rootPaths.filter((root) => !isTopOfDisk(normalizeWorkingDirectory(root))),
+    }));
+    const unmatched = await this.#index.findUnmatchedProjectDirectories(holdingOthers, accountId, vendorType);
     const worked = unmatched
       .map(({ workingDirectory, latestActivityAtMs: time }) => ({ directory: workingDirectory.trim(), time }))
-      .filter(({ directory }) => directory.length <= LONGEST_LISTED_PATH);
+      .filter(({ directory }) => directory.length <= LONGEST_LISTED_PATH)
+      .filter(({ directory }) => !projects.some((project) => covers(project, directory)));
     if (worked.length === 0) return this.#listing(accountId, document, vendorType);
-    return this.#change(accountId, { vendorType }, (projects) => {
+    return this.#change(accountId, { vendorType }, (present) => {
       for (const { directory, time } of worked) {
-        if (projects.some((project) => covers(project, directory))) continue;
+        if (present.some((project) => covers(project, directory))) continue;
         const name = cutUnits(directoryName(directory, pathStyleOf(directory)), LONGEST_PROJECT_NAME);
-        projects.push(newProject(name, directory, Math.max(Math.trunc(time) || 0, 0)));
+        present.push(newProject(name, directory, Math.max(Math.trunc(time) || 0, 0)));
       }
     });
   }
@@ -156,9 +162,11 @@ const newProject = (name: string, directory: string, time: number): StoredProjec
   hidden: false,
 });
 
-/** Whoever has worked at the very top of his disk has other projects all the same. */
+/** Whoever has worked there has other projects all the same. */
+const isTopOfDisk = (root: string): boolean => /[\\/]$/.test(root);
+
 const liesIn = (root: string, directory: string): boolean =>
-  root === directory || (!/[\\/]$/.test(root) && isWithin(root, directory));
+  root === directory || (!isTopOfDisk(root) && isWithin(root, directory));
 
 function covers({ rootPaths }: StoredProject, directory: string): boolean {
   const key = normalizeWorkingDirectory(directory);

@@ -75,8 +75,12 @@ test('every folder of past sessions is a project, once', async () => {
 test('the root of the disk is a project like any other', async () => {
   for (const folder of ['/w/a', '/', '/x']) worked(folder);
   await operations.listProjects(request);
+  worked('/later');
+  await sessionIndex.reload();
+  const { revision } = await projects.list('ada');
   const names = (await projects.definitions('ada')).map(({ name }) => name);
-  expect(names).toEqual(['/', 'x', 'a']);
+  expect(names).toEqual(['/', 'x', 'a', 'later']);
+  expect(await projects.list('ada')).toMatchObject({ revision });
   expect(await projects.findRootForDirectory('ada', '/home')).toBeUndefined();
 });
 

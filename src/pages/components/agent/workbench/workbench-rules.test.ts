@@ -71,6 +71,7 @@ test('a line that begins like the head of a diff is a change all the same', () =
       .map(({ kind, number }) => `${kind}${number ?? ''}`)
       .join(' '),
   ).toBe('head head head head place removed7 added9 plain10 head head');
+  expect(diffLinesOf('diff --cc x\n@@@ -8,3 -9,3 +20,7 @@@\n++<<<<<<< HEAD')[2]).toMatchObject({ number: 20 });
 });
 
 test('a picture grows around the pointer, within limits, and falls back into place', () => {
