@@ -113,6 +113,8 @@ export function createOperations({
     const reply = await plain((api) => api.createProject({ ...operation(), name, ...options }));
     if (reply.ok) lists.adoptProjects(reply.data);
     else lists.noteFailure.projects(reply.error);
+    // A removed project comes back with its pinned sessions.
+    if (reply.ok) void lists.loadPinnedSessions();
     return reply;
   };
 
@@ -120,7 +122,8 @@ export function createOperations({
     const reply = await plain((api) => api.updateProject({ ...operation(), projectId, ...changes }));
     if (reply.ok) lists.adoptProjects(reply.data);
     else lists.noteFailure.projects(reply.error);
-    if (reply.ok && changes.hidden !== undefined) await lists.loadPinnedSessions();
+    // They tell the name of their project.
+    if (reply.ok && (changes.hidden ?? changes.name) !== undefined) await lists.loadPinnedSessions();
     return reply;
   };
 
