@@ -30,3 +30,9 @@ export function diffLinesOf(diff: string): DiffLine[] {
     return { text, kind, number };
   });
 }
+
+/** Only the text of an edit, which may be told without the lines that git puts before it. */
+export const editedLinesOf = (diff = ''): DiffLine[] =>
+  diffLinesOf(/^@@/m.test(diff) ? diff : `@@\n${diff.replace(/^--- .*\n\+\+\+ .*\n/, '')}`).filter(
+    ({ kind, text }) => kind !== 'head' && kind !== 'place' && text !== '',
+  );

@@ -69,9 +69,8 @@ export class BrowserWindow {
 
   /** As the page sees it, which must not be on its way to another one meanwhile. */
   async screen(): Promise<ScreenSpace> {
-    const parts = ['scale: devicePixelRatio'];
-    for (const name of ['Left', 'Top', 'Width', 'Height']) parts.push(`${name.toLowerCase()}: screen.avail${name}`);
-    return (await this.evaluate(`({ ${parts.join()} })`)) as ScreenSpace;
+    const place = 'left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight';
+    return (await this.evaluate(`({ scale: devicePixelRatio, ${place} })`)) as ScreenSpace;
   }
 
   /** Until then nobody sees the window. */

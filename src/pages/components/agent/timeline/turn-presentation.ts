@@ -1,5 +1,5 @@
 /** The one reading of a turn that all views share: what of it is shown, and as what. */
-import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
+import { editedLinesOf } from '#app-shared/base/diff-lines.ts';
 import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type {
   ContentItemOf,
@@ -218,9 +218,8 @@ function withEarlier(change: FileChange, earlier?: NetChange): NetChange {
   return { change, added: added + (earlier?.added ?? 0), removed: removed + (earlier?.removed ?? 0) };
 }
 
-/** Edits may be told without the lines that git puts before them. */
-export function countUnifiedDiffLines(diff = ''): { added: number; removed: number } {
-  const lines = diffLinesOf(/^@@/m.test(diff) ? diff : `@@\n${diff.replace(/^--- .*\n\+\+\+ .*\n/, '')}`);
+export function countUnifiedDiffLines(diff?: string): { added: number; removed: number } {
+  const lines = editedLinesOf(diff);
   const count = (wanted: string): number => lines.filter(({ kind }) => kind === wanted).length;
   return { added: count('added'), removed: count('removed') };
 }
