@@ -6,7 +6,7 @@ import { accountState } from '#pages/kit/account-state.ts';
 import { persist } from '#pages/kit/recovery.ts';
 import { notificationHub } from '#pages/workspace/notice-service.ts';
 import { askForRefund, refundPorts, type RefundCapability, type RefundQuote } from './refund-api.ts';
-import { createRefunds, type RefundRequest } from './refunds.ts';
+import { createRefunds, type RefundRequest, type RefundStatusChange } from './refunds.ts';
 
 const unavailable: RefundCapability = {
   submissionEnabled: false,
@@ -101,6 +101,8 @@ export const useSubscriptionRefundStore = defineStore('subscription-refund', () 
       return true;
     })) ?? false;
 
+  const handleStatusChanged = (news: RefundStatusChange): Promise<void> => refunds.value.receiveStatus(news);
+
   /** Something may have been missed. */
   async function reconcileAfterReconnect(): Promise<void> {
     refundPorts.onSettled();
@@ -113,7 +115,7 @@ export const useSubscriptionRefundStore = defineStore('subscription-refund', () 
     const isWanted = (): boolean => account.isCurrent;
     await persist(() => notificationHub.start().then(() => true), isWanted);
     if (!isWanted()) return;
-    notificationHub.on('OnRefundStatusChanged', (news) => void refunds.value.receiveStatus(news));
+    notificationHub.on('OnRefundStatusChanged', (news) => void handleStatusChanged(news));
     notificationHub.onReconnected(() => void reconcileAfterReconnect());
     // A page that was faster has missed what came before.
     if (capability.value) await reconcileAfterReconnect();
@@ -144,6 +146,8 @@ export const useSubscriptionRefundStore = defineStore('subscription-refund', () 
     loadHistory,
     submit,
     withdraw,
+    handleStatusChanged,
+    reconcileAfterReconnect,
     follow,
     reset,
   };
