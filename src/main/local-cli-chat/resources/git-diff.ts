@@ -13,8 +13,9 @@ export async function readGitFileDiff(
 ): Promise<WorkingDirectoryDiff> {
   // Without its old name a renamed file would be a new one.
   const tracked = status === 'renamed' && previousPath ? ['--find-renames', '--', previousPath, path] : ['--', path];
-  const kinds =
-    status === 'untracked' ? [['--no-index', '--', '/dev/null', path]] : [['--cached', ...tracked], tracked];
+  // To git a file "-" is what it is given to read.
+  const untracked = ['--no-index', '--', '/dev/null', path === '-' ? './-' : path];
+  const kinds = status === 'untracked' ? [untracked] : [['--cached', ...tracked], tracked];
   const parts: string[] = [];
   for (const args of kinds) {
     const { ok, stdout } = await runGit(repositoryRoot, ['diff', ...args], true);

@@ -99,6 +99,7 @@ describe('marks of git', () => {
     await write('[id].tsx', 'changed\n');
     await write('line\nbreak.txt');
     await write('back\\slash');
+    await write('-');
     await symlink('same.txt', join(project, 'link'));
 
     expect(marks(await list())).toEqual([
@@ -106,6 +107,7 @@ describe('marks of git', () => {
       ['gone', 'directory', 'deleted', false, true],
       ['src', 'directory', 'modified', false, true],
       ['link', 'symlink', undefined, undefined, undefined],
+      ['-', 'file', 'untracked', false, false],
       ['[id].tsx', 'file', 'modified', false, true],
       ['back\\slash', 'file', 'untracked', false, false],
       ['i.tsx', 'file', undefined, undefined, undefined],
@@ -132,6 +134,7 @@ describe('marks of git', () => {
     expect(await diffOf('说明.md')).toMatchObject({ diff: expect.stringContaining('+++ b/说明.md\n') });
     expect(await diffOf('[id].tsx')).toMatchObject({ diff: expect.not.stringContaining('i.tsx b/i.tsx') });
     expect(await diffOf('line\nbreak.txt')).toMatchObject({ added: 2, removed: 0 });
+    expect(await diffOf('-')).toMatchObject({ added: 1, removed: 0 });
     expect(await diffOf('旧.ts', 'src')).toMatchObject({ added: 0, removed: 1 });
     expect(await diffOf('same.txt')).toEqual({ status: 'unavailable', reason: 'not_changed' });
   });

@@ -73,6 +73,14 @@ it.each([
   expect(body().find('dl').exists()).toBe(false);
 });
 
+it('an offer that did not come can be asked for once more', async () => {
+  const { service } = await openRefund();
+  service['GET /api/app/subscription-refund/quote'] = () => ({ eligible: true });
+  await button('Retry').trigger('click');
+  await flushPromises();
+  expect(body().find('dl').exists()).toBe(true);
+});
+
 async function openCancellation(subscription: object) {
   const page = startTestPage();
   page.service['GET /api/app/subscription/current'] = () => subscription;

@@ -61,6 +61,8 @@ export function useRefundOffer() {
     return given.flatMap(([label, value]) => (value === undefined ? [] : { label, value }));
   });
 
+  /** The service may know more in a moment. */
+  const mayPass = computed(() => !refunds.quote || refunds.quote.ineligibilityCode === 'gateway_unavailable');
   const refusal = computed(() => {
     const { quote, capability } = refunds;
     if (quote?.zeroRefund) return t('refund.zeroRefund');
@@ -77,6 +79,7 @@ export function useRefundOffer() {
     total: computed(() => `- ${money(refunds.quote?.estimatedRefundAmount)}`),
     policy: computed(() => t('refund.policy', { days: refunds.capability?.refundWindowDays ?? 7 })),
     refusal,
+    mayPass,
   };
 }
 

@@ -42,9 +42,9 @@ export const useAccountSelfServiceStore = defineStore('accountSelfService', () =
   }
 
   async function loadProfile(): Promise<void> {
-    profileError.value = null;
+    const account = accountTicket();
     const failure = await attempt(profileLoading, () => keepProfile(accountSelfServiceApi.getProfile()));
-    if (failure) profileError.value = failure;
+    if (account.isCurrent) profileError.value = failure;
   }
 
   const saveProfile = (changes: Parameters<typeof accountSelfServiceApi.updateProfile>[0]) =>

@@ -205,7 +205,7 @@ it('a profile that was out of reach appears when the service answers again', asy
   await flushPromises();
   expect(part(another, 'profile-load-error').exists()).toBe(true);
   service['GET /api/app/account-self-service/profile'] = answer;
-  await useUserStore().fetchProfile();
+  window.dispatchEvent(new Event('online'));
   await flushPromises();
   expect((part(another, 'nameInput').element as HTMLInputElement).value).toBe('Ann');
 });

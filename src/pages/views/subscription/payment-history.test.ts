@@ -52,10 +52,8 @@ it('after an outage the payments are there, and until then nobody reads that the
   useSubscriptionStore().clearError();
   await flushPromises();
   expect(view.text()).toContain('Failed to load subscription info');
-  const isPlan = (address: URL) => address.pathname.endsWith('/current');
-  const payments = { items: [record], totalCount: 1 };
-  vi.stubGlobal('fetch', async (address: URL) => reply(200, isPlan(address) ? { planType: 'free' } : payments));
-  await useSubscriptionStore().fetchCurrentSubscription();
+  vi.stubGlobal('fetch', async () => reply(200, { items: [record], totalCount: 1 }));
+  window.dispatchEvent(new Event('online'));
   await flushPromises();
   expect(view.text()).toContain('€20.00');
 });
