@@ -2,9 +2,9 @@ import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import type { NativeInput, NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
 import type { DispatchError, DispatchOutcome } from '../contract/native-runtime.ts';
 import type { ComposerCommandCall, MessageOwner } from '../contract/ports.ts';
-import { ProcessGone } from '../runtime/agent-link.ts';
+import { isUnanswered, ProcessGone } from '../runtime/agent-link.ts';
 import type { SessionRuntimeRecord } from './runtime-record.ts';
-import type { QueuedMessage } from './session-input-queue.ts';
+import { NotHeard, type QueuedMessage } from './session-input-queue.ts';
 
 /** What a message needs when its turn comes. */
 export interface DispatchContext {
@@ -68,12 +68,14 @@ async function handOver(
 ): Promise<DispatchOutcome> {
   const mode = record.permission.beginNextTurnMode();
   try {
-    return await record.ask((runtime) => runtime.sendNative(input, mode));
+    const outcome = await record.ask((runtime) => runtime.sendNative(input, mode));
+    if (outcome.status === 'acceptance_unknown') record.doubtProcess();
+    return outcome;
   } catch (failure) {
     record.permission.rejectNextTurnMode(mode);
     // The end of the process settles its messages, and may still wait behind what it said last.
     if (failure instanceof ProcessGone) await record.inputsApplied();
-    throw failure;
+    throw isUnanswered(failure) && record.doubtProcess() ? new NotHeard() : failure;
   }
 }
 

@@ -4,7 +4,7 @@ import { errorMessage } from '#main/kit/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ExecutionSelection, QueuePausedReason, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
-import { type AgentLink, ProcessGone } from '../runtime/agent-link.ts';
+import { type AgentLink, isUnanswered, ProcessGone } from '../runtime/agent-link.ts';
 import type { McpRuntimeConfiguration, NativeRuntimeHandle, ProcessConfiguration } from '../contract/native-runtime.ts';
 import { isSameSelection, type SessionRuntimeRecord } from './runtime-record.ts';
 import type { SessionRecords } from './session-records.ts';
@@ -361,6 +361,8 @@ export class RuntimeConfiguration {
     } catch (error) {
       if (error instanceof ProcessGone) throw error;
       report(record, 'runtime.configuration.model_switch.failed', { targetModelId: wanted.modelId, error });
+      // The next one starts with it.
+      if (isUnanswered(error) && record.doubtProcess()) return;
       if (errorMessage(error) !== 'unsupported_capability') throw refuse(record, 'restart_failed');
       await this.#restoreModel(record, link, running, models);
       throw new Refusal('unsupported_capability');

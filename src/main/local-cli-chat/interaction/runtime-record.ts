@@ -217,6 +217,13 @@ export class SessionRuntimeRecord
     return this.slot.usableLink?.ask(question) ?? Promise.reject(new ProcessGone());
   }
 
+  /** It did not answer, and works on nothing. False when no other can take its place: then it is waited for. */
+  doubtProcess(): boolean {
+    if (this.persistenceMode === 'ephemeral') return false;
+    if (!this.turnRuns) this.slot.usableLink?.doubt();
+    return true;
+  }
+
   /** Starts the first process of a new session, of which nobody hears before the session is used. */
   async prepare(caller: Caller): Promise<void> {
     await this.slot.prepare(caller);

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest';
+import { TimeoutError } from '#app-shared/base/clock.ts';
 import { settled } from '#app-shared/base/manual-clock.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -287,6 +288,37 @@ it('keeps what waits behind a message whose fate is unknown until the user goes 
   controller.continueQueue({ session });
   await settled();
   expect(sent()).toEqual(['first', 'third']);
+});
+
+it.each(['a message', 'another model'])(
+  'has another agent take the place of one that does not answer to %s',
+  async (to) => {
+    const { agents, agent, controller, submit, sent } = await atWork();
+    endTurn(agent, 'first', 'completed');
+    const beSilent = () => Promise.reject(new Error('timeout', { cause: new TimeoutError() }));
+    if (to === 'a message') agent.sendNative = beSilent;
+    else agent.changeModel = beSilent;
+    const choice = { operationId: 'choice', session, supplierId: 'own', modelId: 'large' };
+    if (to === 'another model') expect(await controller.changeExecutionSelection(choice)).toMatchObject({ ok: true });
+    expect(await submit('second')).toMatchObject({ ok: true, data: { status: 'accepted' } });
+    expect([agent.alive, sent(), agents.length]).toEqual([false, ['first', 'second'], 2]);
+  },
+);
+
+it('keeps a temporary session whose agent does not answer, as nobody could take its place', async () => {
+  const live = liveSessions({
+    drafts: { get: () => ({ ...newDraft, persistenceMode: 'ephemeral' }), titleOf: () => '', accepted: () => {} },
+  });
+  await live.controller.submitMessage(message('first', { draftId: 'draft' }), 1);
+  const [agent] = live.agents;
+  endTurn(agent!, 'first', 'completed');
+  const send = agent!.sendNative.bind(agent);
+  agent!.sendNative = () => Promise.reject(new Error('timeout', { cause: new TimeoutError() }));
+  const submit = (operationId: string) =>
+    live.controller.submitMessage(message(operationId, { session: agent!.session }), 1);
+  expect(await submit('second')).toMatchObject({ ok: false, error: { code: 'input_delivery_failed' } });
+  agent!.sendNative = send;
+  expect(await submit('third')).toMatchObject({ ok: true, data: { status: 'accepted' } });
 });
 
 // ---- New chats ----

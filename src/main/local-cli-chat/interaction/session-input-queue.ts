@@ -28,6 +28,11 @@ const CANCEL_CONVERGENCE_MS = 5_000;
 
 export type SubmitOutcome = DispatchOutcome | { status: 'queued'; queueItemId: string };
 
+/** The agent hung before it got the message, which another one can have. */
+export class NotHeard extends Error {
+  override readonly name = 'NotHeard';
+}
+
 /** With what the sender has left for the moment when the message is handed over. */
 export interface QueuedMessage<Context> {
   operationId: string;
@@ -67,6 +72,7 @@ interface Entry<Context> extends QueuedMessage<Context> {
   readonly answer: (outcome: SubmitOutcome) => void;
   /** Handed to the agent, which has not answered yet. */
   inHand: boolean;
+  wasNotHeard: boolean;
 }
 
 /** How a message ends: what its sender hears, and what the page does. */
@@ -139,7 +145,16 @@ export class SessionInputQueue<Context> {
       enqueuedAt: new Date(this.#port.clock.now()).toISOString(),
     };
     const mustWait = this.#entries.length > 0 || this.#runningTurnId !== undefined;
-    const entry: Entry<Context> = { operationId, parts, item, origin, context, answer, inHand: false };
+    const entry: Entry<Context> = {
+      operationId,
+      parts,
+      item,
+      origin,
+      context,
+      answer,
+      inHand: false,
+      wasNotHeard: false,
+    };
     this.#entries.push(entry);
     this.#report(entry, { level: 'info', event: 'input.queued', queueLength: this.#entries.length });
     this.#publishQueueChanged();
@@ -354,8 +369,12 @@ export class SessionInputQueue<Context> {
     // A turn that ran while the process was to be brought in line may have ended since: then all of it is done again.
     if (!this.#canDispatch() || !this.#port.routeApplied) return;
     const outcome = await this.#handOver(entry, handOver);
-    if (!this.#entries.includes(entry)) return this.#undo(entry, outcome);
+    if (!this.#entries.includes(entry)) return outcome && this.#undo(entry, outcome);
     entry.inHand = false;
+    if (!outcome) {
+      entry.item.state = 'queued';
+      return this.#publishQueueChanged();
+    }
     if (outcome.status !== 'accepted') {
       const isUnknown = outcome.status === 'acceptance_unknown';
       if (isUnknown) this.#pauseBehind(entry);
@@ -367,16 +386,23 @@ export class SessionInputQueue<Context> {
     this.#report(entry, { level: 'info', event: 'input.dispatch.accepted', turnId: outcome.turnId });
   }
 
-  async #handOver(entry: Entry<Context>, handOver: () => Promise<DispatchOutcome>): Promise<DispatchOutcome> {
+  /** Answers nothing when it is worth another try. */
+  async #handOver(
+    entry: Entry<Context>,
+    handOver: () => Promise<DispatchOutcome>,
+  ): Promise<DispatchOutcome | undefined> {
     entry.inHand = true;
     entry.item.state = 'waiting_acceptance';
     this.#report(entry, { level: 'info', event: 'input.dispatch.started' });
     this.#begunTurnId = undefined;
-    const answer = handOver().catch(notDelivered);
+    const answer = handOver().catch((failure: unknown) => {
+      if (!(failure instanceof NotHeard) || entry.wasNotHeard) return notDelivered(failure);
+      entry.wasNotHeard = true;
+    });
     this.#publishQueueChanged();
     const outcome = await answer;
     // An agent that names no turn has begun the one for this message meanwhile.
-    const isNamed = outcome.status !== 'accepted' || outcome.turnId !== entry.operationId;
+    const isNamed = outcome?.status !== 'accepted' || outcome.turnId !== entry.operationId;
     return isNamed ? outcome : { ...outcome, turnId: this.#begunTurnId ?? outcome.turnId };
   }
 

@@ -1,4 +1,4 @@
-import type { Clock } from '#app-shared/base/clock.ts';
+import { type Clock, TimeoutError } from '#app-shared/base/clock.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
@@ -28,6 +28,10 @@ export class ProcessGone extends Error {
 export class NoAnswer extends Error {
   override readonly name = 'NoAnswer';
 }
+
+/** Whether the agent gave no answer to something that it always answers at once. */
+export const isUnanswered = (failure: unknown): boolean =>
+  failure instanceof Error && failure.cause instanceof TimeoutError;
 
 /** Whoever takes up a process and follows it to its end. */
 export interface AgentListener {
@@ -110,6 +114,11 @@ export class AgentLink {
   async ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T, ms = ANSWER_MS): Promise<T> {
     if (!this.usable) throw new ProcessGone();
     return this.#answerWithin(ms, async () => question(this.runtime));
+  }
+
+  /** It seems to hang: unless it says something first, its next use starts another. */
+  doubt(): void {
+    this.#hanging = true;
   }
 
   /** Also for a process whose launch has failed, or that has been stopped. */

@@ -72,7 +72,7 @@ export class ClaudeConnection {
   async request<Answer extends JsonObject>(request: ControlRequest<Answer>): Promise<Answer> {
     const { subtype, payload, accepts, timeout, mismatch } = request;
     const response = await this.ask(subtype, payload).catch((error: unknown) => {
-      throw error instanceof TimeoutError ? new Error(timeout) : error;
+      throw error instanceof TimeoutError ? new Error(timeout, { cause: error }) : error;
     });
     const answer = objectIn(response.response);
     if (response.subtype !== 'success' || !(accepts?.(answer) ?? true)) throw new Error(mismatch);

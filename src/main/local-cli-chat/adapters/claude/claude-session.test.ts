@@ -2,7 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { Clock } from '#app-shared/base/clock.ts';
+import { type Clock, TimeoutError } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
 import { isAlive } from '../../../kit/process-tree.ts';
@@ -170,7 +170,10 @@ test('an agent that says nothing at the start costs one wait and leaves no proce
   const clock = new ManualClock();
   const { creation, told, next, credentialSnapshot } = await start({ atStart: 'silent', clock });
   await expect.poll(() => told.length).toBeGreaterThan(0);
-  const failure = expect(creation).rejects.toThrow('launch_settings_confirmation_timeout');
+  const failure = expect(creation).rejects.toMatchObject({
+    message: 'launch_settings_confirmation_timeout',
+    cause: expect.any(TimeoutError),
+  });
   await clock.advance(30_000);
   await failure;
   expect(await next('exit')).toMatchObject({ expected: true });
