@@ -121,8 +121,10 @@ export function entryNameKey(name: string, platform = process.platform): string 
 }
 
 export function markOf({ own, below }: ChildChange, isFile: boolean): GitFileStatus | undefined {
-  if (own) return markFrom(own, own.status, isFile);
-  return below && markFrom(below, 'modified', false);
+  // A folder that is there has taken the place of a deleted file.
+  if (own && (isFile || own.status !== 'deleted')) return markFrom(own, own.status, isFile);
+  const change = below ?? own;
+  return change && markFrom(change, 'modified', false);
 }
 
 /** For a folder of which nothing is left on the disk. */

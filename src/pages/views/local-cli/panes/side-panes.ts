@@ -170,6 +170,10 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
       if (!isRunning) refreshRevision.value++;
     },
   );
+  watch(
+    () => chat.workingDirectoryMissing,
+    () => refreshRevision.value++,
+  );
 
   /** What was selected among the products may be gone, or known only now. */
   watch([products, layout], ([items, current]) => {
