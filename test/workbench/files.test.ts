@@ -112,3 +112,16 @@ test('a click on the notice of a turn that ended elsewhere opens its session', a
   await workbench.waitForAnswer('It has ended.');
   await unread.waitFor({ state: 'detached' });
 });
+
+test('an answer with a diagram is saved as a picture', async () => {
+  const { page, workbench, surroundings } = desk;
+  const file = join(surroundings.folder, 'answer.png');
+  await workbench.send('say: ```mermaid\\ngraph TD; Draft-->Sent\\n```');
+  await page.getByAltText('Mermaid diagram').waitFor(patiently);
+  await page.getByRole('button', { name: 'Share conversation' }).last().click();
+  await workbench.part('localCliShareImageTemplate-root').locator('img').waitFor({ state: 'attached' });
+  surroundings.choosePath(file);
+  await press('Download locally');
+  await page.getByText('Image saved').waitFor({ timeout: 60_000 });
+  expect(readFileSync(file).toString('latin1', 1, 4)).toBe('PNG');
+});

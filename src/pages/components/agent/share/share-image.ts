@@ -23,6 +23,8 @@ export async function waitForImages(element: HTMLElement): Promise<void> {
   );
   await Promise.all(
     images.map(async (image) => {
+      // A lazy one is never loaded off screen.
+      image.loading = 'eager';
       await image.decode().catch(() => {});
       if (!isDrawn(image)) throw new Error('share_image_resource_failed');
     }),
