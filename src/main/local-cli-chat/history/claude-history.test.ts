@@ -1,4 +1,4 @@
-import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
@@ -232,9 +232,25 @@ test('a fork ends with the answer of its turn, and a deleted session is gone', a
   expect(copy).toMatchObject({ title: 'The fork', forkedFrom: tools });
   expect(copy.turns.map(outline)).toEqual(turns.slice(0, 2).map(outline));
 
+  const copiedProject = join(home, 'projects', '-home-user-copy');
+  await mkdir(copiedProject);
+  const transcript = `${forked.nativeSessionId}.jsonl`;
+  await copyFile(projectPath(transcript), join(copiedProject, transcript));
   expect(await native.delete(forked)).toHaveLength(1);
+  expect(await native.delete(forked)).toEqual([]);
   const gone = await history.operations.listMessages({ session: forked, itemsView: 'full' });
   expect(gone).toMatchObject({ ok: false, error: { code: 'native_history_pending', retryable: true } });
+});
+
+test('sessions that are out of reach for a while do not count as deleted', async () => {
+  const { index } = history;
+  const [projects, elsewhere] = [join(home, 'projects'), join(home, 'elsewhere')];
+  await rename(projects, elsewhere);
+  await index.reload();
+  expect(await index.isGone(tools, 'me')).toBe(false);
+  await rename(elsewhere, projects);
+  await index.reload();
+  expect([await index.isGone(tools, 'me'), await index.isGone(sessionWith('5'), 'me')]).toEqual([false, true]);
 });
 
 const reject = async (): Promise<void> => {

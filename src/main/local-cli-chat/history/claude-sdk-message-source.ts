@@ -17,7 +17,7 @@ export interface ClaudeHistoryMessages {
   contextUsage: ContextUsage;
 }
 
-/** The sessions that Claude Code keeps. `dir` is the working directory of the session, where it is known. */
+/** The sessions that Claude Code keeps, found by their ids wherever their folders have been moved. */
 export class ClaudeSdkMessageSource {
   readonly #store: ClaudeStoreLine;
 
@@ -45,12 +45,12 @@ export class ClaudeSdkMessageSource {
     };
   }
 
-  getSubagentMessages(sessionId: string, agentId: string, dir?: string): Promise<unknown[]> {
-    return this.#store.call('readSubagent', sessionId, agentId, dir || undefined);
+  getSubagentMessages(sessionId: string, agentId: string): Promise<unknown[]> {
+    return this.#store.call('readSubagent', sessionId, agentId);
   }
 
-  async resolveSubagentId(sessionId: string, toolUseId: string, dir?: string): Promise<string | undefined> {
-    const [agentId] = await this.#store.call('findSubagent', sessionId, toolUseId, dir || undefined);
+  async resolveSubagentId(sessionId: string, toolUseId: string): Promise<string | undefined> {
+    const [agentId] = await this.#store.call('findSubagent', sessionId, toolUseId);
     return isText(agentId) ? agentId : undefined;
   }
 
@@ -64,8 +64,8 @@ export class ClaudeSdkMessageSource {
   }
 
   /** The id of the new session, which holds everything up to this message. */
-  async forkSession(sessionId: string, upToMessageId: string, dir?: string): Promise<string> {
-    const [forkedId] = await this.#store.call('fork', sessionId, upToMessageId, dir || undefined);
+  async forkSession(sessionId: string, upToMessageId: string): Promise<string> {
+    const [forkedId] = await this.#store.call('fork', sessionId, upToMessageId);
     return String(forkedId);
   }
 

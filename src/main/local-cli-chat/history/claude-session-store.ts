@@ -1,4 +1,5 @@
 /** Claude Code's own store of sessions. Loading it and reading a long session take their time: use it on a worker. */
+import { readdir } from 'node:fs/promises';
 import {
   deleteSession,
   forkSession,
@@ -25,7 +26,7 @@ import {
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin, wordsIn } from './claude-transcript.ts';
-import { readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
+import { findTranscript, projectsFolder, readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
 import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
 import { type ConversationPart, placeOfPart } from './conversation-part.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
@@ -44,6 +45,8 @@ export interface SessionSummary {
 /** Every operation answers a list, which travels in pieces. */
 export const claudeSessionStore = {
   async listSessions(): Promise<SDKSessionInfo[]> {
+    // Claude Code takes a folder that it cannot read for an empty one.
+    await readdir(projectsFolder());
     const sessions = await listSessions({ includeProgrammatic: true });
     for (const session of sessions) if (!session.customTitle) session.firstPrompt = await firstPromptOf(session);
     return sessions;
@@ -72,12 +75,12 @@ export const claudeSessionStore = {
     return [summary, ...records];
   },
 
-  readSubagent: (sessionId: string, agentId: string, dir?: string) => getSubagentMessages(sessionId, agentId, { dir }),
+  readSubagent: (sessionId: string, agentId: string) => getSubagentMessages(sessionId, agentId),
 
   /** The subagent that a tool call has started. */
-  async findSubagent(sessionId: string, toolUseId: string, dir?: string): Promise<string[]> {
-    for (const agentId of await listSubagents(sessionId, { dir })) {
-      const [first] = await getSubagentMessages(sessionId, agentId, { dir, limit: 1 });
+  async findSubagent(sessionId: string, toolUseId: string): Promise<string[]> {
+    for (const agentId of await listSubagents(sessionId)) {
+      const [first] = await getSubagentMessages(sessionId, agentId, { limit: 1 });
       if (first?.parent_tool_use_id === toolUseId) return [agentId];
     }
     return [];
@@ -90,13 +93,14 @@ export const claudeSessionStore = {
   /** Answers the digests of the pictures that were in it. */
   async delete(sessionId: string): Promise<string[]> {
     const pictures = await findPictures(sessionId).catch(() => []);
-    await deleteSession(sessionId);
+    // It may be gone already, or lie in several folders when a project was copied.
+    while (await findTranscript(sessionId)) await deleteSession(sessionId);
     await removeClaudeSessionLeftovers(sessionId);
     return pictures;
   },
 
-  async fork(sessionId: string, upToMessageId: string, dir?: string): Promise<string[]> {
-    return [(await forkSession(sessionId, { dir, upToMessageId })).sessionId];
+  async fork(sessionId: string, upToMessageId: string): Promise<string[]> {
+    return [(await forkSession(sessionId, { upToMessageId })).sessionId];
   },
 };
 

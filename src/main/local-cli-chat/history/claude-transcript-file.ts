@@ -21,7 +21,7 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
 }
 
 /** A session stays where it began, also when it has moved on to another folder. Of copies the newest counts. */
-async function findTranscript(sessionId: string): Promise<string | undefined> {
+export async function findTranscript(sessionId: string): Promise<string | undefined> {
   if (!/^[\da-f-]{36}$/i.test(sessionId)) return undefined;
   const projects = projectsFolder();
   const folders = await readdir(projects).catch(() => []);
@@ -35,7 +35,7 @@ async function findTranscript(sessionId: string): Promise<string | undefined> {
   return found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs)[0]?.path;
 }
 
-const projectsFolder = (): string => join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+export const projectsFolder = (): string => join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
 
 const BEGINNING_BYTES = 16 * 1024;
 

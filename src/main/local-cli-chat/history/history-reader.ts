@@ -104,7 +104,6 @@ export class HistoryReader {
     if (session.vendorType !== 'claude_code') return errorResult('unsupported_capability');
     const { claudeMessages } = this.#options;
     const { nativeSessionId } = session;
-    const { workingDirectory } = entry;
     try {
       const parentMessages = await claudeMessages.getSessionMessages(nativeSessionId);
       const skillNames = await this.#skillNamesIn(parentMessages);
@@ -112,9 +111,9 @@ export class HistoryReader {
       const toolUseId = activity.getNativeToolUseId(activityId);
       const agentId =
         activity.getNativeAgentId(activityId) ??
-        (toolUseId && (await claudeMessages.resolveSubagentId(nativeSessionId, toolUseId, workingDirectory)));
+        (toolUseId && (await claudeMessages.resolveSubagentId(nativeSessionId, toolUseId)));
       if (!agentId) return errorResult('native_session_missing');
-      const messages = await claudeMessages.getSubagentMessages(nativeSessionId, agentId, workingDirectory);
+      const messages = await claudeMessages.getSubagentMessages(nativeSessionId, agentId);
       if (messages.length === 0) return errorResult('native_session_missing', undefined, 'protocol', true);
       const options = { ...this.#resolversFor(session, owner), skillNames };
       const { turns } = await buildClaudeHistoryTurns(entry, itemsView, messages, options);

@@ -56,7 +56,7 @@ export class NativeSessionMutations {
     const boundary = forkBoundaries.get(turnId);
     if (!boundary) throw new ForkBoundaryMissingError();
     this.#commit();
-    const forkedId = await claude.forkSession(nativeSessionId, boundary, entry.workingDirectory);
+    const forkedId = await claude.forkSession(nativeSessionId, boundary);
     return { vendorType: 'claude_code', nativeSessionId: forkedId };
   }
 

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionGroupPage, SessionListEntry, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
-import { sessionHostKey, type SessionRef, type VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { isSameSession, sessionHostKey, type SessionRef, type VendorType } from '#shared-types/local-cli-chat/session.ts';
 import { type AcceptedSession, AcceptedSessions } from './accepted-sessions.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 import {
@@ -256,6 +256,14 @@ export class SessionIndex {
   ): Promise<SessionIndexEntry | undefined> {
     const entries = await this.#visibleNow(accountId, vendorType);
     return entries.find(({ session }) => session.nativeSessionId === nativeSessionId);
+  }
+
+  /** Whether its agent no longer has it. Nobody knows while the agent's sessions cannot be read. */
+  async isGone(session: SessionRef, accountId: string): Promise<boolean> {
+    const { entries, sourceHealth } = await this.#snapshots.current();
+    const source = sourceHealth.sources.find(({ vendorType }) => vendorType === session.vendorType);
+    const known = [...entries, ...this.#accepted.laidOver(accountId, [])];
+    return source?.status === 'available' && !known.some((entry) => isSameSession(entry.session, session));
   }
 
   /** The folder behind the key of a group with active sessions. */

@@ -6,7 +6,7 @@ import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
 import type { ShellWindow } from '#desktop/index.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
-import type { UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
+import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import type { SessionHistory } from '#shared-types/local-cli-chat/listings.ts';
 import type { NavigationTarget } from '#shared-types/local-cli-chat/results.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -45,6 +45,7 @@ let clock: ManualClock;
 let desktop: FakeDesktop;
 let signedIn: CredentialContext | undefined;
 let title: string | undefined;
+let isGone: boolean;
 let runtime: Partial<RuntimeSnapshot>;
 let history: UnifiedTurn[];
 const window = { id: 1, isOpen: true, isVisible: true, isFocused: false, state: 'normal' };
@@ -58,6 +59,7 @@ beforeEach(async () => {
   desktop = new FakeDesktop();
   signedIn = { ...ada, expiresAtMs: 1, accessToken: 't' };
   title = undefined;
+  isGone = false;
   runtime = { runtimeInstanceId: 'r1', persistenceMode: 'persistent', interactions: [] };
   history = [];
   window.isFocused = false;
@@ -67,7 +69,7 @@ beforeEach(async () => {
     userDataDirectory,
     mainWindow: { current: main, show: async () => main },
     host: { currentAccountContext: () => signedIn, publish },
-    sessionIndex: { findSession: async () => ({ title }) as SessionIndexEntry },
+    sessionIndex: { findSession: async () => ({ title }) as SessionIndexEntry, isGone: async () => isGone },
     getRuntimeSnapshot: () => runtime as RuntimeSnapshot,
     listMessages: async () =>
       history.length > 0 ? succeeded({ turns: history } as SessionHistory) : errorResult('native_session_missing'),
@@ -158,6 +160,20 @@ test('who wants no notices still gets his marks, until he looks', async () => {
   window.isFocused = true;
   await look();
   expect(await unread()).toEqual([]);
+});
+
+test('a session that was deleted outside the program is unread no longer', async () => {
+  notifications.observe(turnEnd('t1'));
+  await nextNotice();
+  const listsChanged = { type: 'session_index.invalidated', indexRevision: 'r' } as UnifiedEvent;
+  notifications.observe(listsChanged);
+  await settled();
+  expect(await unread()).toEqual(['s1']);
+  isGone = true;
+  notifications.observe(listsChanged);
+  await vi.waitFor(() =>
+    expect(publish).toHaveBeenLastCalledWith('unreadChanged', { type: 'unread.changed', revision: 2, sessions: [] }),
+  );
 });
 
 describe('a prompt that waits', () => {

@@ -27,7 +27,7 @@ export interface SessionNotificationsOptions extends Omit<CompletionNoticeSource
   readonly userDataDirectory: string;
   readonly mainWindow: Pick<MainWindowAccess, 'current' | 'show'>;
   readonly host: Pick<LocalCliChatHost, 'currentAccountContext' | 'publish'>;
-  readonly sessionIndex: Pick<SessionIndex, 'findSession'>;
+  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'isGone'>;
   readonly notices: Notices;
   readonly taskbar: TaskbarBadgeOptions<ShellWindow>;
   readonly clock?: Clock;
@@ -109,6 +109,7 @@ export class SessionNotifications {
     const current = this.#options.host.currentAccountContext();
     if (!current) return;
     const { accountId, authEpoch } = current;
+    if (event.type === 'session_index.invalidated') this.#forgetGone(accountId);
     if (event.type === 'interaction.changed') this.#interactions.observe(accountId, authEpoch, event);
     if (event.type === 'turn.completed') {
       const observed = this.#chain.run(() => this.#observeCompletedTurn(accountId, event));
@@ -145,7 +146,17 @@ export class SessionNotifications {
       this.#reminders.activate(accountId),
     ]);
     this.#attention.applyTaskbarBadge();
+    this.#forgetGone(accountId);
     return { revision, sessions };
+  }
+
+  /** Nobody can open a session any more that was deleted outside the program. */
+  #forgetGone(accountId: string): void {
+    const { sessions } = this.#unread.current;
+    const forget = async (session: SessionRef): Promise<void> => {
+      if (await this.#options.sessionIndex.isGone(session, accountId)) await this.#unread.markRead(accountId, session);
+    };
+    for (const session of sessions) forget(session).catch(() => reportDiagnosticCode('unread_projection_failed'));
   }
 
   /** The session has been deleted. */

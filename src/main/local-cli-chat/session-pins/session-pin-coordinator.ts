@@ -11,10 +11,7 @@ import type { SessionPin, SessionPinDocument, SessionPinStore } from './session-
 export interface SessionPinCoordinatorOptions {
   readonly store: SessionPinStore;
   readonly projects: Pick<ProjectStore, 'read'>;
-  readonly sessionIndex: Pick<
-    SessionIndex,
-    'findSession' | 'projectForEntry' | 'listSessionGroups' | 'currentRevision'
-  >;
+  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'isGone' | 'projectForEntry'>;
   /** Tells the folders that the system made for chats without a project. */
   isImplicitWorkingDirectory(normalizedDirectory: string, style: PathStyle): boolean;
   readonly now?: () => number;
@@ -36,15 +33,16 @@ export class SessionPinCoordinator {
   async list(accountId: string): Promise<PinnedSessionList> {
     const { store, sessionIndex } = this.#options;
     const document = await store.read(accountId);
-    const indexRevision = await sessionIndex.currentRevision();
     const found = await this.#findEntries(accountId, document);
-    const missing = found.flatMap(({ pin, entry }) => (entry?.archived === false ? [] : pin));
-    const gone = missing.length > 0 ? await this.#withReadableSource(accountId, missing, indexRevision) : [];
-    if (gone.length === 0) return this.#listing(accountId, document, found);
+    const stale: SessionPin[] = [];
+    for (const { pin, entry } of found) {
+      if (entry ? entry.archived : await sessionIndex.isGone(pin, accountId)) stale.push(pin);
+    }
+    if (stale.length === 0) return this.#listing(accountId, document, found);
     const changed = await store.update(accountId, ({ version, revision, sessions }) => ({
       version,
       revision: revision + 1,
-      sessions: sessions.filter((pin) => !gone.some((other) => isSameSession(pin, other))),
+      sessions: sessions.filter((pin) => !stale.some((other) => isSameSession(pin, other))),
     }));
     return this.#listing(accountId, changed);
   }
@@ -71,17 +69,6 @@ export class SessionPinCoordinator {
 
   #findEntries(accountId: string, { sessions }: SessionPinDocument): Promise<FoundPin[]> {
     return Promise.all(sessions.map(async (pin) => ({ pin, entry: await this.#find(accountId, pin) })));
-  }
-
-  /** While an agent's sessions cannot be read, nobody knows whether one of them is gone. Nor when they were read again since. */
-  async #withReadableSource(accountId: string, pins: SessionPin[], indexRevision: string): Promise<SessionPin[]> {
-    const listing = await this.#options.sessionIndex.listSessionGroups(
-      { scope: 'active', pageSize: 1, indexRevision },
-      accountId,
-    );
-    const sources = listing.ok ? listing.data.sourceHealth.sources : [];
-    const readable = new Set(sources.flatMap(({ status, vendorType }) => (status === 'available' ? vendorType : [])));
-    return pins.filter(({ vendorType }) => readable.has(vendorType));
   }
 
   async #listing(accountId: string, document: SessionPinDocument, found?: FoundPin[]): Promise<PinnedSessionList> {
