@@ -1,7 +1,7 @@
-import { readFile, rename } from 'node:fs/promises';
+import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
-import { writeFileAtomically } from '../../kit/atomic-write.ts';
+import { readWithPatience, writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isMissingFile } from '../../kit/errors.ts';
 import { isObject, isText } from '../../kit/json.ts';
 
@@ -57,7 +57,8 @@ export class ClaudeArchiveMetadataStore {
       const kept = entries.filter(
         (entry) => now - (this.#missingSince.get(entry.nativeSessionId) ?? now) < GONE_AFTER_MS,
       );
-      if (kept.length < entries.length) await this.#save(kept);
+      // On a full disk they stay a while longer; that is no reason to list nothing.
+      if (kept.length < entries.length) await this.#save(kept).catch(() => {});
       return new Set(ids.filter((id) => knownIds.has(id)));
     });
   }
@@ -65,7 +66,7 @@ export class ClaudeArchiveMetadataStore {
   async #read(): Promise<ClaudeArchiveMetadataEntry[]> {
     let text: string;
     try {
-      text = await readFile(this.#path, 'utf8');
+      text = await readWithPatience(this.#path);
     } catch (error) {
       if (isMissingFile(error)) return [];
       throw error;
@@ -73,7 +74,7 @@ export class ClaudeArchiveMetadataStore {
     const entries = entriesIn(text);
     if (!entries) {
       const time = this.#now().toISOString().replace(/[:.]/g, '-');
-      await rename(this.#path, `${this.#path}.corrupt-${time}`);
+      await rename(this.#path, `${this.#path}.corrupt-${time}`).catch(() => {});
     }
     return entries ?? [];
   }

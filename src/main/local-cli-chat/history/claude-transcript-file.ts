@@ -35,7 +35,8 @@ export async function findTranscript(sessionId: string): Promise<string | undefi
   return found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs)[0]?.path;
 }
 
-export const projectsFolder = (): string => join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+export const projectsFolder = (): string =>
+  join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
 
 const BEGINNING_BYTES = 16 * 1024;
 

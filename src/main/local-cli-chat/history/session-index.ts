@@ -2,7 +2,12 @@ import { homedir } from 'node:os';
 import { type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionGroupPage, SessionListEntry, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
-import { isSameSession, sessionHostKey, type SessionRef, type VendorType } from '#shared-types/local-cli-chat/session.ts';
+import {
+  isSameSession,
+  sessionHostKey,
+  type SessionRef,
+  type VendorType,
+} from '#shared-types/local-cli-chat/session.ts';
 import { type AcceptedSession, AcceptedSessions } from './accepted-sessions.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 import {

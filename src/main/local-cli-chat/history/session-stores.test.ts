@@ -151,6 +151,20 @@ describe('archive flags of Claude Code sessions', () => {
     expect(await listed(201, 'a', 'b')).toEqual(new Set());
   });
 
+  test('the sessions are listed also when no flag can be taken away, as on a full disk', async () => {
+    let hours = 0;
+    await newStore().setArchived('a', true);
+    await newStore().setArchived('b', true);
+    const store = new ClaudeArchiveMetadataStore({
+      userDataDirectory: directory,
+      now: () => new Date(hours * 3_600_000),
+      writeAtomic: () => Promise.reject(new Error('ENOSPC')),
+    });
+    await store.readArchivedSessionIds(new Set(['a']));
+    hours = 2;
+    expect(await store.readArchivedSessionIds(new Set(['a']))).toEqual(new Set(['a']));
+  });
+
   test('a damaged file is set aside instead of hiding every session', async () => {
     await newStore().setArchived('a', true);
     await writeFile(path(), '{"version":1,');
