@@ -2,9 +2,9 @@ import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import type { NativeInput, NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
 import type { DispatchError, DispatchOutcome } from '../contract/native-runtime.ts';
 import type { ComposerCommandCall, MessageOwner } from '../contract/ports.ts';
-import { isUnanswered, ProcessGone } from '../runtime/agent-link.ts';
+import { NoAnswer, ProcessGone } from '../runtime/agent-link.ts';
 import type { SessionRuntimeRecord } from './runtime-record.ts';
-import { NotHeard, type QueuedMessage } from './session-input-queue.ts';
+import { NotTaken, type QueuedMessage } from './session-input-queue.ts';
 
 /** What a message needs when its turn comes. */
 export interface DispatchContext {
@@ -75,7 +75,8 @@ async function handOver(
     record.permission.rejectNextTurnMode(mode);
     // The end of the process settles its messages, and may still wait behind what it said last.
     if (failure instanceof ProcessGone) await record.inputsApplied();
-    throw isUnanswered(failure) && record.doubtProcess() ? new NotHeard() : failure;
+    const mayHaveIt = failure instanceof ProcessGone || failure instanceof NoAnswer;
+    throw !mayHaveIt && record.doubtProcess() ? new NotTaken() : failure;
   }
 }
 

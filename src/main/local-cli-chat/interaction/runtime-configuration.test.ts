@@ -198,6 +198,22 @@ it('goes on with the old servers when Claude Code does not take new ones', async
   expect(await submit('first')).toBe('accepted');
 });
 
+it('tells an agent that takes its time only the newest of the sets that came meanwhile', async () => {
+  const { agent, configuration, submit } = await atRest();
+  const taken = Promise.withResolvers<string[]>();
+  const apply = vi.spyOn(agent, 'applyMcpServers').mockReturnValueOnce(taken.promise);
+  const change = (revision: number) =>
+    configuration.applyMcpRuntimeConfigurationChange(servers(revision, `x${revision}`));
+  const changes = [change(1)];
+  await settled();
+  changes.push(change(2), change(3), change(4));
+  const answer = submit('first');
+  taken.resolve([]);
+  await Promise.all(changes);
+  expect(await answer).toBe('accepted');
+  expect(apply.mock.calls.map(([[first]]) => first?.key)).toEqual(['x1', 'x4']);
+});
+
 it('tries a server that did not come up once, and not before each message', async () => {
   const { agent, submit, record, configuration } = await atRest();
   const apply = vi.spyOn(agent, 'applyMcpServers').mockResolvedValue(['x']);

@@ -76,6 +76,7 @@ export class RuntimeConfiguration {
   readonly #options: RuntimeConfigurationOptions;
   #mcp: McpRuntimeConfiguration | undefined;
   #credentialGeneration = 0;
+  readonly #waiting = new WeakMap<SessionRuntimeRecord, Promise<ConfigurationOutcome>>();
 
   constructor(options: RuntimeConfigurationOptions) {
     this.#options = options;
@@ -188,9 +189,18 @@ export class RuntimeConfiguration {
     });
   }
 
-  /** Between two messages, if no turn runs. */
+  /** Between two messages, if no turn runs. All who ask before that share it: an agent may take its time for each. */
   applyNow(record: SessionRuntimeRecord): Promise<ConfigurationOutcome> {
-    return record.queue.betweenDispatches(() => this.apply(record));
+    const waiting = this.#waiting.get(record);
+    if (waiting) return waiting;
+    let hasBegun = false;
+    const outcome = record.queue.betweenDispatches(() => {
+      hasBegun = true;
+      this.#waiting.delete(record);
+      return this.apply(record);
+    });
+    if (!hasBegun) this.#waiting.set(record, outcome);
+    return outcome;
   }
 
   /** The next use of the session starts a new process. */

@@ -290,34 +290,27 @@ it('keeps what waits behind a message whose fate is unknown until the user goes 
   expect(sent()).toEqual(['first', 'third']);
 });
 
-it.each(['a message', 'another model'])(
-  'has another agent take the place of one that does not answer to %s',
-  async (to) => {
-    const { agents, agent, controller, submit, sent } = await atWork();
-    endTurn(agent, 'first', 'completed');
-    const beSilent = () => Promise.reject(new Error('timeout', { cause: new TimeoutError() }));
-    if (to === 'a message') agent.sendNative = beSilent;
-    else agent.changeModel = beSilent;
-    const choice = { operationId: 'choice', session, supplierId: 'own', modelId: 'large' };
-    if (to === 'another model') expect(await controller.changeExecutionSelection(choice)).toMatchObject({ ok: true });
-    expect(await submit('second')).toMatchObject({ ok: true, data: { status: 'accepted' } });
-    expect([agent.alive, sent(), agents.length]).toEqual([false, ['first', 'second'], 2]);
-  },
-);
+it.each(['takes no message', 'does not answer to another model'])('replaces an agent that %s', async (habit) => {
+  const { agents, agent, controller, submit, sent } = await atWork();
+  endTurn(agent, 'first', 'completed');
+  if (habit === 'takes no message') agent.sendNative = () => Promise.reject(new Error('refused'));
+  else agent.changeModel = () => Promise.reject(new Error('timeout', { cause: new TimeoutError() }));
+  const choice = { operationId: 'choice', session, supplierId: 'own', modelId: 'large' };
+  expect(await controller.changeExecutionSelection(choice)).toMatchObject({ ok: true });
+  expect(await submit('second')).toMatchObject({ ok: true, data: { status: 'accepted' } });
+  expect([agent.alive, sent(), agents.length]).toEqual([false, ['first', 'second'], 2]);
+});
 
-it('keeps a temporary session whose agent does not answer, as nobody could take its place', async () => {
-  const live = liveSessions({
-    drafts: { get: () => ({ ...newDraft, persistenceMode: 'ephemeral' }), titleOf: () => '', accepted: () => {} },
-  });
+it('keeps a temporary session whose agent takes no message, as no other could go on with it', async () => {
+  const draft = { ...newDraft, persistenceMode: 'ephemeral' } as const;
+  const live = liveSessions({ drafts: { get: () => draft, titleOf: () => '', accepted: () => {} } });
   await live.controller.submitMessage(message('first', { draftId: 'draft' }), 1);
-  const [agent] = live.agents;
-  endTurn(agent!, 'first', 'completed');
-  const send = agent!.sendNative.bind(agent);
-  agent!.sendNative = () => Promise.reject(new Error('timeout', { cause: new TimeoutError() }));
+  const agent = live.agents[0]!;
+  endTurn(agent, 'first', 'completed');
+  vi.spyOn(agent, 'sendNative').mockRejectedValueOnce(new Error('refused'));
   const submit = (operationId: string) =>
-    live.controller.submitMessage(message(operationId, { session: agent!.session }), 1);
+    live.controller.submitMessage(message(operationId, { session: agent.session }), 1);
   expect(await submit('second')).toMatchObject({ ok: false, error: { code: 'input_delivery_failed' } });
-  agent!.sendNative = send;
   expect(await submit('third')).toMatchObject({ ok: true, data: { status: 'accepted' } });
 });
 

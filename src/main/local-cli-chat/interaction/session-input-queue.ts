@@ -28,9 +28,9 @@ const CANCEL_CONVERGENCE_MS = 5_000;
 
 export type SubmitOutcome = DispatchOutcome | { status: 'queued'; queueItemId: string };
 
-/** The agent hung before it got the message, which another one can have. */
-export class NotHeard extends Error {
-  override readonly name = 'NotHeard';
+/** The agent hangs, or refuses what goes ahead of the message. Another one, started for it, may take it. */
+export class NotTaken extends Error {
+  override readonly name = 'NotTaken';
 }
 
 /** With what the sender has left for the moment when the message is handed over. */
@@ -72,7 +72,7 @@ interface Entry<Context> extends QueuedMessage<Context> {
   readonly answer: (outcome: SubmitOutcome) => void;
   /** Handed to the agent, which has not answered yet. */
   inHand: boolean;
-  wasNotHeard: boolean;
+  wasNotTaken: boolean;
 }
 
 /** How a message ends: what its sender hears, and what the page does. */
@@ -153,7 +153,7 @@ export class SessionInputQueue<Context> {
       context,
       answer,
       inHand: false,
-      wasNotHeard: false,
+      wasNotTaken: false,
     };
     this.#entries.push(entry);
     this.#report(entry, { level: 'info', event: 'input.queued', queueLength: this.#entries.length });
@@ -396,8 +396,8 @@ export class SessionInputQueue<Context> {
     this.#report(entry, { level: 'info', event: 'input.dispatch.started' });
     this.#begunTurnId = undefined;
     const answer = handOver().catch((failure: unknown) => {
-      if (!(failure instanceof NotHeard) || entry.wasNotHeard) return notDelivered(failure);
-      entry.wasNotHeard = true;
+      if (!(failure instanceof NotTaken) || entry.wasNotTaken) return notDelivered(failure);
+      entry.wasNotTaken = true;
     });
     this.#publishQueueChanged();
     const outcome = await answer;

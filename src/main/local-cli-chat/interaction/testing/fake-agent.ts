@@ -39,10 +39,17 @@ export class FakeAgent implements NativeRuntimeHandle {
   }
 
   /** Settles when the user sees the question; fails when he never will. */
-  askUser(own: Pick<NativeInteraction, 'respond' | 'expire'>): Promise<InteractionRequest> {
+  askUser(own: Pick<NativeInteraction, 'respond' | 'expire'>, title = ''): Promise<InteractionRequest> {
     const { runtimeInstanceId } = this;
-    const request = { interactionId: '', kind: 'confirmation', title: '', prompt: '' } as const;
-    return this.#callbacks.onInteraction({ ...own, runtimeInstanceId, nativeRequestId: ++counter, request });
+    const questions = [{ questionId: title, prompt: '', secret: false }];
+    const request: InteractionRequest = title
+      ? { interactionId: '', kind: 'question', title, prompt: '', questions }
+      : { interactionId: '', kind: 'confirmation', title, prompt: '' };
+    return this.#callbacks.onInteraction({ ...own, runtimeInstanceId, nativeRequestId: title || ++counter, request });
+  }
+
+  withdraw(nativeRequestId: string): void {
+    this.#callbacks.onInteractionCancelled(this.runtimeInstanceId, nativeRequestId);
   }
 
   exit(exit: Partial<ProcessExit> = {}): void {

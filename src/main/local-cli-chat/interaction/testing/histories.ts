@@ -1,14 +1,14 @@
 /** Plays what may happen around sessions, in any order, and checks the rules that always hold. */
 import { type Answer, type HeldAgent, sessionOf, World } from './session-world.ts';
 
-const SESSIONS = ['a', 'b'];
-
 const toSession: Record<string, (world: World, session: string) => unknown> = {
-  'cancel-turn': ({ controller }, session) =>
-    controller
-      .getRuntime(sessionOf(session))
-      ?.queue.stopCurrentTurn()
-      .catch(() => {}),
+  'cancel-turn'(world, session) {
+    const turnId = world.controller.getRuntime(sessionOf(session))?.snapshot.currentTurn?.turnId ?? '';
+    void world.track(
+      'cancel',
+      world.controller.cancelTurn({ operationId: 'cancel', session: sessionOf(session), turnId }),
+    );
+  },
   'answer-question': answerQuestion,
   'cancel-queue': (world, session) => {
     // What still waits leaves without an event of its own.
@@ -23,21 +23,29 @@ const toSession: Record<string, (world: World, session: string) => unknown> = {
     const record = controller.getRuntime(sessionOf(session));
     return record?.slot.down('sleep', () => record.isIdle).catch(() => {});
   },
-  archive: ({ controller }, session) =>
-    controller.getRuntime(sessionOf(session))?.isIdle && controller.putToSleep(sessionOf(session)).catch(() => {}),
-  'switch-server': ({ controller }, session) => {
+  archive: (world, session) =>
+    world.controller.getRuntime(sessionOf(session))?.isIdle &&
+    world.track('archive', world.controller.putToSleep(sessionOf(session))).catch(() => {}),
+  'switch-server': (world, session) => {
+    const { controller } = world;
     const record = controller.getRuntime(sessionOf(session));
     if (record?.vendorType !== 'claude_code') return;
-    return controller.setDisabledMcpServers(record, record.disabledMcpServerNames.size > 0 ? [] : ['x']);
+    return world.track(
+      'switch',
+      controller.setDisabledMcpServers(record, record.disabledMcpServerNames.size > 0 ? [] : ['x']),
+    );
   },
   async delete(world, session) {
     // Nobody who receives an event deletes the session at once.
     await Promise.resolve();
+    // One of which its agent has kept nothing would be gone.
+    if (world.begun.has(session) && !world.kept.has(session)) return;
     world.deleted.add(session);
-    const preparation = await world.controller.prepareSessionDeletion(sessionOf(session));
+    const preparation = await world.track('delete', world.controller.prepareSessionDeletion(sessionOf(session)));
     if (preparation.status === 'ready') preparation.release();
     if (preparation.status !== 'stop_failed') world.deleted.delete(session);
   },
+  'end-temporary': (world, session) => world.track('end', world.controller.endTemporaryRuntime(sessionOf(session))),
   'change-model': (world, session) => choose(world, session, 'own'),
   'change-supplier': (world, session) => choose(world, session, officialOf(session)),
 };
@@ -49,6 +57,11 @@ const toAgent: Record<string, (agent: HeldAgent) => unknown> = {
   'interrupt-turn': (agent) => agent.turn && agent.endTurn('interrupted'),
   'say-text': (agent) => agent.turn && agent.say('.'),
   question: (agent) => agent.turn && agent.question(),
+  'withdraw-question'(agent) {
+    const title = agent.lastQuestion;
+    if (title) agent.withdraw(title);
+  },
+  'refine-turn': (agent) => agent.lastTurn && !agent.turn && agent.refineTurn(),
   'stray-error': (agent) =>
     agent.hear({
       type: 'runtime.error',
@@ -69,24 +82,31 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
   'sign-out': (world) => world.end(),
   'sign-in': (world) => world.begin(),
   'change-fields': (world) =>
-    world.controller.configuration.applyRuntimeConfigurationChange({
-      target: { supplierId: 'own' },
-      catalogRevision: world.count(),
-      runtimeFieldsChanged: true,
-    }),
+    void world.track(
+      'fields',
+      world.controller.configuration.applyRuntimeConfigurationChange({
+        target: { supplierId: 'own' },
+        catalogRevision: world.count(),
+        runtimeFieldsChanged: true,
+      }),
+    ),
   'change-servers': (world) =>
-    world.controller.configuration.applyMcpRuntimeConfigurationChange({
-      revision: world.count(),
-      authEpoch: 'epoch',
-      servers: [],
-    }),
+    void world.track(
+      'servers',
+      world.controller.configuration.applyMcpRuntimeConfigurationChange({
+        revision: world.count(),
+        authEpoch: 'epoch',
+        servers: [],
+      }),
+    ),
   'remove-supplier': (world) => deleteSupplier(world),
   'lose-bridge': ({ controller }) => controller.configuration.handleBridgeInvalidation({ generation: 1 }),
   'change-mode'(world) {
     world.permissionMode = world.permissionMode === 'ask' ? 'full_access' : 'ask';
     world.isChoosing = true;
   },
-  show: (world, session) => world.account && world.controller.prepareSessionRuntime(sessionOf(session)),
+  show: (world, session) =>
+    world.account && world.track('show', world.controller.prepareSessionRuntime(sessionOf(session))),
   'change-credentials': ({ controller }) => controller.configuration.markOfficialSubscriptionCredentialsStale(),
   'late-event': ({ agents }) =>
     agents
@@ -97,10 +117,15 @@ const toWorld: Record<string, (world: World, session: string) => unknown> = {
   'wait-10s': (world) => world.wait(10_000),
 };
 
-function answerQuestion({ controller, interactions }: World, session: string): void {
-  const prompt = controller.getRuntime(sessionOf(session))?.snapshot.interactions[0];
-  if (prompt)
-    void interactions.respond(sessionOf(session), prompt.interactionId, { kind: 'confirmation', confirmed: true });
+function answerQuestion(world: World, session: string): void {
+  const { controller, interactions } = world;
+  const prompt = controller.getRuntime(sessionOf(session))?.snapshot.interactions.at(-1);
+  if (prompt?.kind !== 'question') return;
+  const answers = [{ questionId: prompt.title!, values: [prompt.title!] }];
+  void world.track(
+    'respond',
+    interactions.respond(sessionOf(session), prompt.interactionId, { kind: 'question', answers }),
+  );
 }
 
 const officialOf = (session: string): string => `default:${sessionOf(session).vendorType}`;
@@ -117,7 +142,7 @@ function choose(world: World, session: string, supplierId: string): void {
   world.isChoosing = true;
   const modelId = world.count() % 2 === 0 ? 'small' : 'large';
   const request = { operationId: 'choice', session: sessionOf(session), supplierId, modelId };
-  void world.controller.changeExecutionSelection(request);
+  void world.track('choose', world.controller.changeExecutionSelection(request));
 }
 
 function act(world: World, action: string, session: string): void {
@@ -127,6 +152,7 @@ function act(world: World, action: string, session: string): void {
     const call = world.calls.find((open) => open.kind === kind);
     return world.answer(call, answer as Answer);
   }
+  if (action.startsWith('with-')) return void world.habits.add(action.slice('with-'.length));
   if (action in toWorld) toWorld[action]!(world, session);
   else if (action in toSession) toSession[action]!(world, session);
   else if (agent) toAgent[action]!(agent);
@@ -152,7 +178,7 @@ export async function play(nextStep: (world: World) => string | undefined): Prom
   try {
     for (let step = nextStep(world); step; step = nextStep(world)) await perform(world, step);
     await comeToRest(world);
-    for (const session of SESSIONS) await proveUsable(world, session);
+    for (const session of world.sessions) await proveUsable(world, session);
   } catch (failure) {
     return (failure as Error).message;
   }
@@ -161,7 +187,7 @@ export async function play(nextStep: (world: World) => string | undefined): Prom
 /** Something that can happen now. */
 export function suggest(world: World, random: () => number): string {
   const pick = <T>(list: readonly T[]): T => list[Math.floor(random() * list.length)]!;
-  const session = pick(SESSIONS);
+  const session = pick(world.sessions);
   const answer = pick(['succeeds', 'succeeds', 'fails', 'stays-unclear']);
   const groups = [
     world.calls.map(({ kind }) => `${kind}-${answer}`),
@@ -183,7 +209,7 @@ function demand(holds: boolean, rule: string): void {
 function check(world: World): void {
   if (world.failure) throw new Error(world.failure);
   world.rest();
-  for (const session of SESSIONS) demand(world.isShown(sessionOf(session)), 'the page shows another state');
+  for (const session of world.sessions) demand(world.isShown(sessionOf(session)), 'the page shows another state');
   for (const { resisting, account } of world.agents.filter(({ alive }) => alive)) {
     demand(resisting || !world.endedAccounts.has(account), 'a process outlives its sign-in');
   }
@@ -209,7 +235,7 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
       else agent.beginTurn();
       calm = 0;
     }
-    for (const session of SESSIONS) {
+    for (const session of world.sessions) {
       if (world.agentOf(session)?.deaf) act(world, 'cancel-turn', session);
       const record = world.controller.getRuntime(sessionOf(session));
       if (continueQueues && record && !record.snapshot.selection) act(world, 'change-model', session);
@@ -219,8 +245,10 @@ async function finishWork(world: World, continueQueues: boolean): Promise<void> 
     world.wait(60_000);
     check(world);
   }
+  await quiet();
   for (const { answers } of world.submits) demand(answers.length === 1, 'a submit was never answered');
   demand(world.endingAccounts.size === 0, 'a sign-out never ends');
+  demand(world.open.size === 0, `never answered: ${[...world.open.values()].join()}`);
 }
 
 /** Once all queues may go on, no message is left and the page shows what is. */
@@ -239,7 +267,7 @@ async function comeToRest(world: World): Promise<void> {
     const first = world.submits.find(({ session }) => session === agent.session.nativeSessionId);
     demand(agent.resisting || first?.answers[0] === 'accepted', 'a refused draft leaves a process behind');
   }
-  for (const session of SESSIONS) {
+  for (const session of world.sessions) {
     const snapshot = world.controller.getRuntimeSnapshot(sessionOf(session));
     if (!snapshot) continue;
     const expected = world.agentOf(session) ? ['running'] : ['sleeping', 'stopped'];
@@ -251,6 +279,7 @@ async function comeToRest(world: World): Promise<void> {
 
 async function proveUsable(world: World, session: string): Promise<void> {
   world.begin();
+  if (!world.isReachable(session)) return;
   if (world.agentOf(session)?.deaf) {
     world.submit(session); // It takes one message to find out.
     await comeToRest(world);
@@ -261,6 +290,9 @@ async function proveUsable(world: World, session: string): Promise<void> {
 }
 
 // ---- Random histories ----
+
+const slowThings = ['servers', 'preferences', 'ownership', 'storage', 'files', 'index', 'answers'];
+const habits = [...slowThings.map((thing) => `slow-${thing}`), 'eager-agents', 'mute-agents'];
 
 function generator(seed: number): () => number {
   return () => {
@@ -281,9 +313,13 @@ export async function playRandom(seed: number): Promise<{ rule: string; history:
   const random = generator(seed);
   const history: string[] = [];
   const length = 5 + random() * 75;
-  const rule = await play((world) =>
-    history.length < length ? history[history.push(suggest(world, random)) - 1] : undefined,
-  );
+  const special = habits.filter(() => random() < 0.15).map((habit) => `with-${habit}`);
+  const rule = await play((world) => {
+    if (history.length >= length) return undefined;
+    const step = special[history.length] ?? suggest(world, random);
+    history.push(step);
+    return step;
+  });
   return rule === undefined ? undefined : { rule, history: await shrink(history, rule) };
 }
 

@@ -1,5 +1,5 @@
 /** The page, the agents, the services and the clock around one controller. Nothing happens until a history says so. */
-import type { Clock } from '#app-shared/base/clock.ts';
+import { type Clock, TimeoutError } from '#app-shared/base/clock.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import {
   isSameSession,
@@ -8,12 +8,18 @@ import {
   type SessionRef,
 } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession } from '#shared-types/local-cli-chat/snapshots.ts';
+import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import type { TurnStatus, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { type DiagnosticRecord, noopLocalCliDiagnostics } from '../../diagnostics/index.ts';
 import { BatchingEventOutlet, ProcessRevisionClock } from '../../runtime/event-outlet.ts';
 import { RuntimeLifecycleManager } from '../../runtime/runtime-lifecycle-manager.ts';
 import { InteractionRegistry } from '../interaction-registry.ts';
-import type { DispatchOutcome, RuntimeCallbacks, RuntimeLaunchRequest } from '../../contract/native-runtime.ts';
+import type {
+  DispatchOutcome,
+  NativeRuntimeHandle,
+  RuntimeCallbacks,
+  RuntimeLaunchRequest,
+} from '../../contract/native-runtime.ts';
 import type { RuntimeFeature, RuntimeRecord } from '../../contract/ports.ts';
 import { SessionExecutionController } from '../session-execution-controller.ts';
 import { FakeAgent } from './fake-agent.ts';
@@ -53,10 +59,13 @@ export class HeldAgent extends FakeAgent {
   /** What it works with by now. */
   modelId = this.request.modelId;
   readonly bridgeGeneration = 1;
+  #startup: NativeRuntimeHandle['mcpStartup'];
+  lastTurn?: string;
+  lastQuestion?: string;
   readonly #world: World;
 
   constructor(world: World, request: RuntimeLaunchRequest, callbacks: RuntimeCallbacks) {
-    super(request, callbacks);
+    super({ ...request, nativeSessionId: request.nativeSessionId ?? world.nameSession() }, callbacks);
     this.#world = world;
   }
 
@@ -70,9 +79,12 @@ export class HeldAgent extends FakeAgent {
   }
 
   /** Asked in every round in which the process is brought in line. */
-  get mcpStartup(): undefined {
+  get mcpStartup(): NativeRuntimeHandle['mcpStartup'] {
     this.#world.countRound();
-    return undefined;
+    if (!this.#world.habits.has('slow-servers')) return this.#startup;
+    return (this.#startup ??= {
+      outcome: this.#world.ask('startup', this, (answer) => ({ status: answer === 'succeeds' ? 'ready' : 'failed' })),
+    });
   }
 
   override sendNative({ operationId }: { operationId: string }, mode: PermissionMode): Promise<DispatchOutcome> {
@@ -80,10 +92,15 @@ export class HeldAgent extends FakeAgent {
     this.inbox.push(operationId);
     return this.#world.ask('send', this, (answer) => {
       const begun = !this.inbox.includes(operationId);
+      if (answer === 'succeeds' && !begun && this.#world.habits.has('eager-agents')) {
+        this.hear({ type: 'input.accepted', operationId, turnId: `turn-${operationId}` });
+        if (!this.turn && this.inbox[0] === operationId) this.beginTurn();
+      }
       if (answer === 'succeeds' || begun) return { status: 'accepted', turnId: `turn-${operationId}` };
       if (answer === 'stays-unclear') return { status: 'acceptance_unknown' };
       this.inbox.splice(this.inbox.indexOf(operationId), 1);
-      throw new Error('refused');
+      this.#world.submits.find((one) => one.operationId === operationId)!.sent--;
+      throw this.#refusal();
     });
   }
 
@@ -96,7 +113,7 @@ export class HeldAgent extends FakeAgent {
     if (this.turn && modelId !== this.modelId) this.#world.fail('a model was changed amid a turn');
     return this.#world.ask('model', this, (answer) => {
       if (answer === 'fails') throw new Error('unsupported_capability');
-      succeedOrFail(answer);
+      if (answer !== 'succeeds') throw this.#refusal();
       this.modelId = modelId;
     });
   }
@@ -114,7 +131,10 @@ export class HeldAgent extends FakeAgent {
     // A process is cut off for a cancelled turn that goes on, else it is left to finish.
     const untimely = intent === 'shutdown' ? !working && this.inbox.length === 0 : working;
     const matters = intent !== undefined && this.isSignedIn && !this.resisting && !this.deaf;
-    const mayEnd = this.#world.isDraft(this) || this.#world.deleted.has(this.session.nativeSessionId);
+    const mayEnd =
+      this.#world.isDraft(this) ||
+      this.request.persistenceMode === 'ephemeral' ||
+      this.#world.deleted.has(this.session.nativeSessionId);
     if (untimely && matters && !mayEnd) this.#world.fail('a process was stopped at the wrong moment');
     return this.#world.ask('stop', this, (answer) => this.#leave(answer));
   }
@@ -126,15 +146,24 @@ export class HeldAgent extends FakeAgent {
 
   /** In its turn. Every question ends once: answered, expired, or refused from the start. */
   question(): void {
-    const prompt = { agent: this, endings: 0 };
+    const title = `question-${this.#world.count()}`;
+    this.lastQuestion = title;
+    const prompt = { agent: this, endings: 0, title };
     const end = (): void => {
       prompt.endings++;
     };
     this.#world.prompts.push(prompt);
-    this.askUser({ respond: async () => end(), expire: end }).catch(end);
+    const respond = async (response: InteractionResponse): Promise<void> => {
+      end();
+      if (response.kind !== 'question' || response.answers[0]?.values[0] !== title)
+        this.#world.fail('an answer went to another question');
+      await this.#world.pass('answers');
+    };
+    this.askUser({ respond, expire: end }, title).catch(end);
   }
 
   beginTurn(): void {
+    this.#world.kept.add(this.session.nativeSessionId);
     const turnId = `turn-${this.inbox.shift() ?? this.#world.count()}`;
     this.turn = turnId;
     this.hear({ type: 'turn.started', turn: bareTurn(turnId) });
@@ -150,9 +179,22 @@ export class HeldAgent extends FakeAgent {
   endTurn(status: Exclude<TurnStatus, 'running'>): void {
     const turnId = this.turn!;
     const ranOn = this.#world.unwanted.has(turnId) && !this.#world.interrupted.has(turnId);
-    if (ranOn && this.isSignedIn) this.#world.fail('a cancelled message ran on');
+    if (ranOn && this.isSignedIn && !this.#world.habits.has('eager-agents'))
+      this.#world.fail('a cancelled message ran on');
     delete this.turn;
+    this.lastTurn = turnId;
     this.hear({ type: 'turn.completed', turnId, status });
+  }
+
+  /** Its last turn has ended otherwise than it said. */
+  refineTurn(): void {
+    const turnId = this.lastTurn!;
+    this.hear({ type: 'turn.completed', turnId, status: 'cancelled', refineTerminal: true });
+  }
+
+  /** The answer of a mute agent is none. */
+  #refusal(): Error {
+    return new Error('refused', this.#world.habits.has('mute-agents') ? { cause: new TimeoutError() } : {});
   }
 
   /** It has not answered for so long that it may be replaced. */
@@ -169,9 +211,11 @@ export class HeldAgent extends FakeAgent {
 export class World implements Clock {
   readonly agents: HeldAgent[] = [];
   readonly submits: Submit[] = [];
-  readonly prompts: { agent: HeldAgent; endings: number }[] = [];
+  readonly prompts: { agent: HeldAgent; endings: number; title: string }[] = [];
   readonly interactions = new InteractionRegistry();
   readonly settled = new Set<string>();
+  /** Messages that an agent has accepted. */
+  readonly taken = new Set<string>();
   readonly unwanted = new Set<string>();
   readonly interrupted = new Set<string>();
   readonly endedAccounts = new Set<string>();
@@ -182,6 +226,17 @@ export class World implements Clock {
   readonly deleted = new Set<string>();
   /** Why the host stops a process, by its id. */
   readonly intents = new Map<string, unknown>();
+  /** What is special in this history: "slow-" and what takes its time, "eager-agents", "mute-agents". */
+  readonly habits = new Set<string>();
+  /** New sessions, with the account that has begun them. */
+  readonly begun = new Map<string, string>();
+  /** Those whose first message was accepted. */
+  readonly accepted = new Set<string>();
+  /** Those of which their agent has kept something. It resumes no others, and begins none of these. */
+  readonly kept = new Set<string>();
+  readonly temporary = new Set<string>();
+  /** What was asked for and not answered yet. */
+  readonly open = new Map<Promise<unknown>, string>();
   readonly controller: SessionExecutionController;
   calls: Call[] = [];
   account: string | undefined;
@@ -212,9 +267,26 @@ export class World implements Clock {
     this.controller = new SessionExecutionController(
       surroundings({
         revisionClock: this.#revisionClock,
-        resolveDefaultPermissionMode: async () => this.permissionMode,
+        resolveDefaultPermissionMode: async () => {
+          await this.pass('preferences');
+          return this.permissionMode;
+        },
+        onNativeSessionResolved: () => this.pass('ownership'),
+        onExecutionSelectionCommitted: () => this.pass('storage'),
+        sessionMcpPreferences: {
+          readDisabled: async () => {
+            await this.pass('preferences');
+            return [];
+          },
+          deleteSession: async () => {},
+          clearEphemeral: () => {},
+        },
         nativeInputMapper: {
-          map: (request) => (this.#rounds++ > SPIN_ROUNDS ? this.#haltSpin() : nativeInputMapper.map(request)),
+          map: async (request) => {
+            if (this.#rounds++ > SPIN_ROUNDS) return this.#haltSpin();
+            await this.pass('files');
+            return nativeInputMapper.map(request);
+          },
         },
         clock: this,
         diagnostics,
@@ -223,7 +295,14 @@ export class World implements Clock {
         features: [(record) => this.#follow(record)],
         lifecycle: new RuntimeLifecycleManager({ clock: this, idleSleepMs: Infinity }),
         runtimeFactory: { start: (request, callbacks) => this.#launch(request, callbacks) },
-        existingSessions: { resolve: async () => ({ ...storedSession, workingDirectory: this.account ?? 'nobody' }) },
+        existingSessions: {
+          resolve: async ({ nativeSessionId }) => {
+            await this.pass('index');
+            const owner = this.begun.get(nativeSessionId) ?? this.account;
+            if (owner !== this.account || this.temporary.has(nativeSessionId)) return undefined;
+            return { ...storedSession, workingDirectory: this.account ?? 'nobody' };
+          },
+        },
         drafts: { get: (draftId) => this.#drafts.get(draftId), titleOf: (text) => text, accepted: () => {} },
         limitGate: {
           check: () =>
@@ -307,6 +386,21 @@ export class World implements Clock {
     });
   }
 
+  /** At once, unless it is slow in this history. */
+  async pass(kind: string): Promise<void> {
+    if (this.habits.has(`slow-${kind}`)) await this.ask(kind, undefined, () => {});
+  }
+
+  /** Whoever asks for it has to get an answer. */
+  track<T>(name: string, work: Promise<T>): Promise<T> {
+    this.open.set(work, name);
+    work.then(
+      () => this.open.delete(work),
+      () => this.open.delete(work),
+    );
+    return work;
+  }
+
   answer(call: Call | undefined, answer: Answer): void {
     this.calls = this.calls.filter((open) => open !== call);
     call?.settle(answer);
@@ -317,9 +411,13 @@ export class World implements Clock {
     if (this.agentOf(agent.session.nativeSessionId)) this.fail('two processes on one session');
     if (this.endedAccounts.has(agent.account)) this.fail('a process was started after its sign-in');
     this.agents.push(agent);
+    if (request.persistenceMode === 'ephemeral') this.temporary.add(agent.session.nativeSessionId);
     return this.ask('launch', undefined, (answer) => {
-      agent.alive &&= answer === 'succeeds';
-      succeedOrFail(answer);
+      const { nativeSessionId } = agent.session;
+      const isKept = !this.begun.has(nativeSessionId) || this.kept.has(nativeSessionId);
+      const starts = answer === 'succeeds' && isKept === (request.operation === 'resume');
+      agent.alive &&= starts;
+      succeedOrFail(starts ? answer : 'fails');
       return agent;
     });
   }
@@ -330,8 +428,25 @@ export class World implements Clock {
     return this.agents.findLast((agent) => agent.alive && agent.session.nativeSessionId === session);
   }
 
-  isDraft({ request }: HeldAgent): boolean {
-    return request.operation === 'start';
+  isDraft({ session: { nativeSessionId } }: HeldAgent): boolean {
+    return this.begun.has(nativeSessionId) && !this.accepted.has(nativeSessionId);
+  }
+
+  nameSession(): string {
+    const name = `n${this.begun.size + 1}`;
+    this.begun.set(name, this.account ?? 'nobody');
+    return name;
+  }
+
+  /** Of the user who is signed in, and not over. */
+  isReachable(session: string): boolean {
+    const owner = this.begun.get(session);
+    return owner === undefined || (owner === this.account && !this.temporary.has(session));
+  }
+
+  /** All that can be used now. */
+  get sessions(): string[] {
+    return ['a', 'b', ...this.accepted];
   }
 
   begin(): void {
@@ -373,9 +488,11 @@ export class World implements Clock {
   ): Submit {
     const submit: Submit = { operationId, session, account: this.account!, answers: [], sent: 0 };
     this.submits.push(submit);
-    void this.controller
-      .submitMessage({ operationId, ...target, text: 'text', resourceIds: [] }, 1)
-      .then((result) => submit.answers.push(result.ok ? result.data.status : 'rejected'));
+    void this.controller.submitMessage({ operationId, ...target, text: 'text', resourceIds: [] }, 1).then((result) => {
+      submit.answers.push(result.ok ? result.data.status : 'rejected');
+      if (session || !result.ok || result.data.status !== 'accepted') return;
+      this.accepted.add(result.data.session.nativeSessionId);
+    });
     return submit;
   }
 
@@ -389,6 +506,11 @@ export class World implements Clock {
     if (agent.turn) this.fail('a message was sent amid a turn');
     if (this.settled.has(operationId)) this.fail('a message was sent after it had been given up');
     if (!agent.isSignedIn) this.fail('a message was sent after its sign-in');
+
+    const wasAhead = (one: Submit): boolean =>
+      one.sent > 0 && one.session === submit.session && one.account === account && one.operationId !== operationId;
+    if (this.submits.slice(this.submits.indexOf(submit) + 1).some(wasAhead))
+      this.fail('a message was overtaken by a later one');
 
     const { queue, selection } = this.controller.getRuntime(agent.session)?.snapshot ?? {};
     const place = this.#queued.lastIndexOf(operationId);
@@ -433,7 +555,9 @@ export class World implements Clock {
     const broken = this.#pageOf(event).hear(event);
     if (broken) this.fail(broken);
     if (event.type === 'turn.completed') this.turnEnds.set(nativeSessionId, event.status);
-    if (event.type === 'input.accepted' && this.settled.has(event.operationId)) this.unwanted.add(event.turnId);
+    if (event.type === 'input.accepted' && this.settled.has(event.operationId) && !this.taken.has(event.operationId))
+      this.unwanted.add(event.turnId);
+    if (event.type === 'input.accepted') this.taken.add(event.operationId);
     if (event.type === 'input.accepted' || event.type === 'input.settled') this.settled.add(event.operationId);
     const isLoss = event.type === 'input.settled' && event.status === 'failed';
     if (isLoss && /^(process_exited|native_protocol)/.test(event.error?.code ?? '')) this.#expectLoss(event.session);
