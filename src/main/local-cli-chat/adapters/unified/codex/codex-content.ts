@@ -49,7 +49,7 @@ export function convertCodexThreadItemWithProjections(
 /** An item that says how it ended is believed. Any other shares the fate of its turn. */
 export function codexItemStatus({ status }: JsonObject, otherwise: ItemStatus): ItemStatus {
   if (status === 'completed' || status === 'failed') return status;
-  return status === 'declined' || status === 'cancelled' ? 'cancelled' : otherwise;
+  return status === 'declined' || status === 'cancelled' || status === 'interrupted' ? 'cancelled' : otherwise;
 }
 
 type Converter = (item: JsonObject, common: CommonFields, context: ItemConversionContext) => UnifiedContentItem;
@@ -60,7 +60,13 @@ const toTask: Converter = (item, common) => ({
   ...common,
   actor: common.actor ?? 'tool',
   type: 'task',
-  title: textIn(item.title) ?? textIn(item.description) ?? textIn(item.tool) ?? textIn(item.type) ?? 'task',
+  title:
+    textIn(item.title) ??
+    textIn(item.description) ??
+    textIn(item.tool) ??
+    textIn(item.agentPath) ??
+    textIn(item.type) ??
+    'task',
   description: textIn(item.message),
   taskStatus: nativeTaskStatus(common.status, item),
 });

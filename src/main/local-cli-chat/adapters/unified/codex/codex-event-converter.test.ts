@@ -199,6 +199,16 @@ test('a thought is shown with its first words, and not at all without any', () =
   ]);
 });
 
+test('a server that runs on when the agent has answered is no failure', () => {
+  const { hear } = converterOf();
+  const item = { type: 'commandExecution', id: 'c', command: 'npm run dev', status: 'inProgress', exitCode: null };
+  const begun = hear('item/started', { item });
+  const ended = hear('turn/completed', { turn: { id: '1', status: 'completed' } });
+  expect(renderedConversation([...begun, ...ended])).toBe('turn (completed)\n  runs: npm run dev');
+  const stopped = hear('item/completed', { item: { ...item, status: 'failed', exitCode: 130 } });
+  expect(stopped).toMatchObject([{ turnId: '1', item: { itemId: 'c', status: 'failed', exitCode: 130 } }]);
+});
+
 test('facts about a turn count only while it runs', () => {
   const { hear } = converterOf();
   const tokenUsage = { last: { totalTokens: 0, inputTokens: 5 }, modelContextWindow: 0 };

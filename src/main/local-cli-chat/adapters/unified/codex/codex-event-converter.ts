@@ -42,6 +42,7 @@ export class CodexEventConverter {
   /** Thoughts of the current turn that came without a summary. They are shown with their first words. */
   readonly #reasoning = new Map<string, { startedAt?: string; text: string }>();
   readonly #openInteractions = new Map<string, ContentItemOf<'interaction_request'>>();
+  readonly #runningCommands = new Map<string, ContentItemOf<'command_execution'>>();
   /** Their results may bring pictures later. */
   readonly #toolCalls = new BoundedMap<string, ContentItemOf<'tool_call'>>({
     entries: 1024,
@@ -145,6 +146,7 @@ export class CodexEventConverter {
     if (!turnId) return this.#contradiction('turn/started is missing turn.id');
     this.#currentTurnId = turnId;
     this.#reasoning.clear();
+    this.#runningCommands.clear();
     const startedAt = timeIn(turn.startedAt);
     const origin = { origin: 'human', itemsView: 'full', ...(startedAt && { startedAt }) } as const;
     return [{ type: 'turn.started', turn: { turnId, status: 'running', items: [], ...origin } }];
@@ -162,13 +164,19 @@ export class CodexEventConverter {
       durationMs: countIn(turn.durationMs),
       error: status === 'failed' ? normalizeErrorReport(codexErrorReport(objectIn(turn.error))) : undefined,
     });
-    return [...this.#endTurn(), { type: 'turn.completed', ...completion }];
+    const inBackground = status === 'completed' ? [...this.#runningCommands.values()] : [];
+    return [
+      ...inBackground.map((item) => announced('completed', { ...item, status: 'completed' })),
+      ...this.#endTurn(),
+      { type: 'turn.completed', ...completion },
+    ];
   }
 
   /** Codex takes back what it has asked without saying so when its turn ends. */
   #endTurn(): ConvertedInput[] {
     this.#currentTurnId = undefined;
     this.#reasoning.clear();
+    this.#runningCommands.clear();
     const open = [...this.#openInteractions.values()];
     this.#openInteractions.clear();
     return open.map((item) => announced('completed', { ...item, status: 'cancelled' }));
@@ -219,11 +227,20 @@ export class CodexEventConverter {
       resolveInlineMedia,
       resolveMcpToolDisplayName,
     });
-    for (const item of items) if (item.type === 'tool_call') this.#toolCalls.set(item.callId, item);
+    for (const item of items) {
+      if (item.type === 'tool_call') this.#toolCalls.set(item.callId, item);
+      if (item.type === 'command_execution') this.#followCommand(item);
+    }
     return items.flatMap((item) => {
       const shown = item.type === 'reasoning' ? this.#withSummary(phase, item) : item;
       return shown ? [announced(phase, shown)] : [];
     });
+  }
+
+  /** Codex leaves a server or a watch running when it has answered. */
+  #followCommand(item: ContentItemOf<'command_execution'>): void {
+    if (item.status === 'running' && item.turnId === this.#currentTurnId) this.#runningCommands.set(item.itemId, item);
+    else this.#runningCommands.delete(item.itemId);
   }
 
   /** Nothing as long as the thought has no words. */
