@@ -452,6 +452,22 @@ test('a tool that could not change its file tells why, and changes nothing', () 
   agent: Sorry.`);
 });
 
+test.each([
+  ['Edit', 'The file /work/a has been updated. All occurrences were successfully replaced.'],
+  ['NotebookEdit', 'Updated cell c1 with b = 2'],
+])('%s has changed its file: %s', (tool, words) => {
+  const lines = [message('m', toolUse('edit-1', tool, { file_path: '/work/a' })), toolResult('edit-1', words)];
+  expect(rendered(accepted(), ...lines)).toContain('modified: /work/a');
+});
+
+test('a hook that stops the agent is heard in its place', () => {
+  const verdict = { type: 'system', subtype: 'informational', uuid: 'verdict-1', prevent_continuation: true };
+  const lines = [{ ...verdict, content: 'Blocked by hook: no secrets here' }, result()];
+  expect(rendered(accepted(), ...lines)).toBe(`turn (completed)
+  user: Go on
+  agent: Blocked by hook: no secrets here`);
+});
+
 test('the files of a turn: what was changed, and what a command has removed again', () => {
   const workingDirectory = mkdtempSync(join(tmpdir(), 'files-'));
   const write = (name: string) => writeFileSync(join(workingDirectory, name), 'text');

@@ -24,7 +24,7 @@ import {
 } from './claude-local-commands.ts';
 import { modelCapabilityConfirmation, type ModelCapabilityConfirmation } from './claude-model-usage.ts';
 import { ClaudeSubagentConverter } from './claude-subagent-converter.ts';
-import { claudeRetryNotice, ignoredClaudeSystemSubtypes } from './claude-system-events.ts';
+import { claudeRetryNotice, hookVerdict, ignoredClaudeSystemSubtypes } from './claude-system-events.ts';
 import { ClaudeTurn, type ClaudeTurnOptions, SYNTHETIC_MODEL } from './claude-turn.ts';
 import { ClaudeUsageTracker } from './claude-usage-tracker.ts';
 import type { ItemResolvers } from '../content-items.ts';
@@ -411,6 +411,8 @@ export class ClaudeEventConverter {
       const notice = claudeRetryNotice(turn.turnId, raw);
       return notice ? [...turn.discardMessage(), itemCompleted(notice)] : [];
     }
+    const verdict = hookVerdict(raw);
+    if (verdict) return turn.complete([localCommandAnswer(turn.turnId, this.#ownTurnId(raw), verdict)]);
     if (subtype !== 'local_command_output') return this.#unsupported(subtype ? `system:${subtype}` : 'system');
     const notice = localCommandNotice(turn.turnId, raw);
     return notice ? [itemCompleted(notice)] : [];

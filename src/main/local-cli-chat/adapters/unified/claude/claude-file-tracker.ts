@@ -104,7 +104,9 @@ export function claudeFileChangeType(
   if (isWrite && operationType === 'update') return 'overwritten';
   const text = toolResultText(content);
   if (isWrite && /file created successfully at:/i.test(text)) return 'created';
-  if (!/has been updated successfully/i.test(text)) return undefined;
+  if (/^notebookedit$/i.test(toolName) && /^(?:updated|inserted|deleted) cell\b/i.test(text)) return 'modified';
+  // What follows depends on how many places were changed, and on who has had a hand in it.
+  if (!/has been updated\b/i.test(text)) return undefined;
   return isWrite ? 'overwritten' : 'modified';
 }
 

@@ -13,9 +13,12 @@ export interface NumberedBlock {
 export class ClaudeMessageBlockLedger {
   readonly #messages = new Map<string, Map<number, JsonObject>>();
   readonly #streamed = new Set<string>();
+  /** Blocks whose finished form has not come yet. */
+  readonly #unfinished = new WeakSet<JsonObject>();
 
   setStreamBlock(messageId: string, index: number, block: JsonObject): void {
     this.#streamed.add(messageId);
+    this.#unfinished.add(block);
     this.#blocksOf(messageId).set(index, block);
   }
 
@@ -45,8 +48,8 @@ export class ClaudeMessageBlockLedger {
     const taken = new Set<number>();
     return blocks.map((block) => {
       const free = [...stored].filter(([index]) => !taken.has(index));
-      const index =
-        (exactOnly ? exactMatch(free, block) : bestMatch(free, block)) ?? Math.max(-1, ...stored.keys()) + 1;
+      const grown = exactOnly ? [] : free.filter(([, candidate]) => this.#unfinished.has(candidate));
+      const index = exactMatch(free, block) ?? grownMatch(grown, block) ?? Math.max(-1, ...stored.keys()) + 1;
       taken.add(index);
       stored.set(index, block);
       return { index, block };
@@ -67,9 +70,10 @@ export class ClaudeMessageBlockLedger {
 
 type Entry = [index: number, block: JsonObject];
 
-function bestMatch(entries: readonly Entry[], block: JsonObject): number | undefined {
+/** The block while it was written. */
+function grownMatch(entries: readonly Entry[], block: JsonObject): number | undefined {
   const inOrder = entries.toSorted(([a], [b]) => a - b);
-  const match = exactMatch(inOrder, block) ?? inOrder.find(([, stored]) => isCompatible(stored, block))?.[0];
+  const match = inOrder.find(([, stored]) => isCompatible(stored, block))?.[0];
   if (match !== undefined || toolIdOf(block)) return match;
   const ofKind = inOrder.filter(([, stored]) => !toolIdOf(stored) && kindOf(stored) === kindOf(block));
   return ofKind.length === 1 ? ofKind[0]?.[0] : undefined;

@@ -22,6 +22,12 @@ test('finished blocks find the numbers that they were streamed under', () => {
   expect(indexes(text('Anew'), text('And on'))).toEqual([0, 1]);
 });
 
+test('every text of a message stays, although its blocks come one by one', () => {
+  const ledger = new ClaudeMessageBlockLedger();
+  const indexOf = (block: JsonObject) => ledger.resolveAssistantBlocks('message-1', [block])[0]?.index;
+  expect(['First.', 'Second.', 'Second.'].map(text).map(indexOf)).toEqual([0, 1, 1]);
+});
+
 test('blocks that were never streamed are the same only when nothing differs', () => {
   const ledger = new ClaudeMessageBlockLedger();
   const indexOf = (block: JsonObject) => ledger.resolveAssistantBlocks('message-1', [block], true)[0]?.index;

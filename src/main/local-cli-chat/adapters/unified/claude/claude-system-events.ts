@@ -1,5 +1,5 @@
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
-import type { JsonObject } from '../../../../kit/json.ts';
+import { type JsonObject, textIn } from '../../../../kit/json.ts';
 import { claudeErrorText, claudeNativeErrorEvidence, claudeTurnError, hasEvidence } from './claude-errors.ts';
 import { isGatewayQuotaMessage, isSubscriptionLimitMessage } from '../errors.ts';
 import { retryNotice } from '../content-items.ts';
@@ -34,6 +34,10 @@ export const ignoredClaudeSystemSubtypes: ReadonlySet<unknown> = new Set([
   'task_updated',
   'task_notification',
 ]);
+
+/** Why Claude Code does not go on: a hook of the user has stopped it. No model will say so. */
+export const hookVerdict = ({ subtype, content, prevent_continuation: ends }: JsonObject): string | undefined =>
+  subtype === 'informational' && ends === true ? textIn(content) : undefined;
 
 /** Nothing for failures that waiting does not mend. */
 export function claudeRetryNotice(turnId: string, event: JsonObject): ContentItemOf<'notice'> | undefined {
