@@ -14,7 +14,7 @@ const HTTP_400 =
   /\b(?:(?:api|http)(?:\s+error)?|status(?:\s+code)?)\s*(?:[:=]\s*)?400\b|\b400\s+(?:bad request|invalid)\b/;
 
 const CONTEXT_LIMIT =
-  /\b(?:input\s+token\s+count\s+exceeds|context\s+(?:length|window|limit)\s+exceeded|max(?:imum)?\s+context|prompt\s+too\s+long|too\s+many\s+tokens)\b/;
+  /\b(?:input\s+token\s+count\s+exceeds|context\s+(?:length|window|limit)\s+exceeded|max(?:imum)?\s+context|prompt\s+(?:is\s+)?too\s+long|too\s+many\s+tokens)\b/;
 
 const UNSUPPORTED_IMAGE_TYPE =
   /\b(?:unsupported|not supported)\b[^]{0,160}(?:media|mime|content)[\s_-]*type[^]{0,160}image\/[\w.+-]|image\/[\w.+-][^]{0,160}\b(?:unsupported|not supported)\b/;
@@ -43,8 +43,9 @@ export function policyOfWording(
     return { category: 'context_limit', code: 'context_compaction_thrashed' };
   }
   if (isToolSchemaConflict(text, isBadRequest)) return { category: 'tool', code: 'tool_schema_conflict' };
-  if (CONTEXT_LIMIT.test(text)) return { category: 'context_limit', code: 'context_limit_exceeded' };
-  if ((isBadRequest && !isContextFull(nativeReason)) || UNSUPPORTED_IMAGE_TYPE.test(text)) {
+  const saysReason = isContextFull(nativeReason);
+  if (CONTEXT_LIMIT.test(text) && !saysReason) return { category: 'context_limit', code: 'context_limit_exceeded' };
+  if ((isBadRequest && !saysReason) || UNSUPPORTED_IMAGE_TYPE.test(text)) {
     return { category: 'protocol', code: 'upstream_invalid_request' };
   }
   return undefined;

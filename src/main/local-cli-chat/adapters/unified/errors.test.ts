@@ -23,6 +23,12 @@ const schemaConflict =
 
 test.each<[string, NativeErrorReport, string]>([
   ['a known code', codex('serverOverloaded'), 'upstream_service_unavailable retryable native_code'],
+  ['too many requests', codex('rateLimitExceeded'), 'rate_limit_exceeded retryable native_code'],
+  [
+    'a full context without a reason',
+    claude({ httpStatus: 400 }, 'Prompt is too long'),
+    'context_limit_exceeded legacy_message',
+  ],
   ['a code of the other agent', codex('overloaded'), 'unmapped_native_error native_code'],
   [
     'wording above the code',

@@ -27,6 +27,7 @@ const passing = (category: ErrorCategory, code: string): ErrorPolicy => ({ categ
 const failedSomehow = final('unknown', 'turn_execution_failed');
 const contextLimit = final('context_limit', 'context_limit_exceeded');
 const modelUnavailable = final('model', 'upstream_model_unavailable');
+const policyRestricted = final('permission', 'upstream_policy_restricted');
 const rateLimit = passing('rate_limit', 'rate_limit_exceeded');
 const serviceUnavailable = passing('protocol', 'upstream_service_unavailable');
 const sessionBudget = final('rate_limit', 'session_budget_exceeded');
@@ -41,8 +42,10 @@ const codexNativeErrorPolicies: Record<CodexNativeErrorCode, ErrorPolicy> = {
   contextWindowExceeded: contextLimit,
   sessionBudgetExceeded: sessionBudget,
   usageLimitExceeded: final('rate_limit', 'upstream_usage_limit_exceeded'),
+  rateLimitExceeded: rateLimit,
   serverOverloaded: serviceUnavailable,
-  cyberPolicy: final('permission', 'upstream_policy_restricted'),
+  cyberPolicy: policyRestricted,
+  misalignmentPolicyViolation: policyRestricted,
   httpConnectionFailed: serviceUnavailable,
   responseStreamConnectionFailed: serviceUnavailable,
   internalServerError: serviceUnavailable,
