@@ -32,6 +32,16 @@ export function createActiveConversation({ conversations, snapshot, histories, l
   /** As the agent's store has it. */
   const stored = computed(() => activeSessionSummary.value ?? activeHistoryState.value.history);
   const activeMessages = computed(() => conversations.messagesOf(shown.value));
+  const historyDirectory = computed(() => activeHistoryState.value.history?.workingDirectory);
+  /** A chat without a project works in a folder that the host has made. The lists leave it out, the history names it. */
+  const activeWorkingDirectory = computed(() => {
+    const isOfProject = lists.projectCatalog.value.projects.some(({ rootPaths }) =>
+      rootPaths.includes(historyDirectory.value ?? ''),
+    );
+    const summary = activeSessionSummary.value;
+    const directory = summary ? summary.workingDirectory : isOfProject && historyDirectory.value;
+    return directory || shown.value.workingDirectory.value;
+  });
 
   return {
     activeSession,
@@ -51,7 +61,8 @@ export function createActiveConversation({ conversations, snapshot, histories, l
       return isForgotten || (stored.value?.temporaryState ?? 'active') !== 'active';
     }),
     activeWithdrawn: computed((): readonly WithdrawnText[] => shown.value.withdrawn),
-    activeWorkingDirectory: computed(() => stored.value?.workingDirectory || shown.value.workingDirectory.value),
+    activeWorkingDirectory,
+    agentWorkingDirectory: computed(() => historyDirectory.value || activeWorkingDirectory.value),
 
     ...createTimeline(activeRuntime, activeHistory, activeMessages),
     hasEarlierTimelineTurns: computed(() => {

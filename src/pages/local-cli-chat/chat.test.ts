@@ -695,6 +695,22 @@ describe('what is on screen', () => {
     expect(chat.workingDirectoryMissing.value).toBe(false);
   });
 
+  test('a folder that the host has made for a chat is no project, and its agent works there all the same', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    host.answers.listSessions = () => errorResult('history_source_unavailable');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    await settled();
+    const folders = () => [chat.activeWorkingDirectory.value, chat.agentWorkingDirectory.value];
+    expect(folders()).toEqual([undefined, '/work']);
+    const shop = { id: 'shop', name: 'shop', rootPaths: ['/work'], createdAt: 1, updatedAt: 1, count: 1 };
+    const project = { ...shop, pinned: false, hidden: false, matchedGroupKeys: [], directoryExists: true };
+    host.answers.listProjects = () => succeeded({ revision: 1, projects: [project] });
+    await chat.loadProjects();
+    expect(folders()).toEqual(['/work', '/work']);
+  });
+
   test('an incognito chat ends when the user opens another one', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('1');

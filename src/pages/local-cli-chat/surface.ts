@@ -152,8 +152,10 @@ interface ActiveConversation {
   readonly activePersistenceMode: PersistenceMode;
   /** A temporary conversation that has ended takes no input. */
   readonly activeConversationEnded: boolean;
-  /** The folder in which it works or, for a new chat, is going to work; none for a new chat without a project. */
+  /** The folder of its project or, for a new chat, of the chosen one; none without a project. */
   readonly activeWorkingDirectory: string | undefined;
+  /** Where its agent works, also without a project: what it names by a relative path lies there. */
+  readonly agentWorkingDirectory: string | undefined;
 
   readonly activeHistoryState: HistoryState;
   /** Stored turns, turns seen live, and the running one, each once. */

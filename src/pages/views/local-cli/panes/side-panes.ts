@@ -99,7 +99,7 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
   }
 
   function locate(request: ResourceLocationRequest | PathLocationRequest): void {
-    const workingDirectory = chat.activeWorkingDirectory;
+    const workingDirectory = chat.agentWorkingDirectory;
     if ('resource' in request) {
       const { resource } = request;
       const product = findProductResource(resource, products.value ?? []);
