@@ -15,5 +15,8 @@ export const useSettingsDialogStore = defineStore('settingsDialog', () => {
     isOpen.value = false;
   }
 
-  return { isOpen, activeSection, open, close };
+  /** How often somebody wanted to see what lies behind it. */
+  const uncoverRequests = ref(0);
+
+  return { isOpen, activeSection, open, close, uncoverRequests };
 });
