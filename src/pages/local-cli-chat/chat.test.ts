@@ -730,6 +730,27 @@ describe('what is on screen', () => {
     expect(ended).toHaveBeenCalledWith(expect.objectContaining({ session: temporary }), expect.anything());
   });
 
+  test('so it does after the page was loaded anew, but not one that is open elsewhere', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('1');
+    const { kept } = keepTexts();
+    const ended = (host.answers.endTemporarySession = vi.fn(() => succeeded({ status: 'ended' as const })));
+    const elsewhere = host.addSession('2');
+    const { chat: former } = await open(host, { kept: kept(1) });
+    await former.startNewChat({ persistenceMode: 'ephemeral' });
+    former.updateText('secret');
+    await former.send({ selection });
+    const own = host.sessions.at(-1)!;
+    own.persistenceMode = elsewhere.persistenceMode = 'ephemeral';
+    host.finish(own);
+
+    const { chat } = await open(host, { kept: kept(1) });
+    expect(chat.activeSession.value).toEqual(own.ref);
+    await chat.selectSession({ session });
+    expect(ended).toHaveBeenCalledOnce();
+    expect(ended).toHaveBeenCalledWith(expect.objectContaining({ session: own.ref }), expect.anything());
+  });
+
   test('130 stored turns show in steps of 50, with what is not stored yet', async () => {
     const host = new FakeHost();
     const turns = Array.from({ length: 130 }, (_, place) => ({

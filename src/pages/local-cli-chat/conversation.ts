@@ -8,7 +8,7 @@ import { emptyComposerEditor, type ComposerEditor, type OptimisticSubmission, ty
  * here, whatever is opened meanwhile.
  */
 export class Conversation {
-  readonly persistenceMode: PersistenceMode;
+  persistenceMode: PersistenceMode;
   readonly session = shallowRef<SessionRef>();
   readonly editor = shallowRef(emptyComposerEditor);
   /** Chosen by the user; without one the host makes a folder for the chat. */

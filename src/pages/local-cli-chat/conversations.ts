@@ -118,7 +118,8 @@ export function createConversations({ calls, now, revision, answered, located, p
 
   function ofSession(session: SessionRef, persistenceMode?: PersistenceMode): Conversation {
     const key = sessionKeyOf(session);
-    const conversation = bySession.get(key) ?? new Conversation(persistenceMode);
+    const conversation = bySession.get(key) ?? new Conversation();
+    if (persistenceMode) conversation.persistenceMode = persistenceMode;
     conversation.session.value ??= toSessionRef(session);
     bySession.set(key, conversation);
     return conversation;

@@ -6,7 +6,7 @@ import type { KeptText } from './bridge-calls.ts';
 import { applyEditorText, contentOf } from './composer-editor.ts';
 import { Conversation, type LeftMessage } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
-import { sessionKeyOf } from './keys.ts';
+import { sameSession, sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
 import { emptyComposerEditor, type ComposerEditor } from './records.ts';
 import { filesToKeep, keptBefore } from './registered-files.ts';
@@ -165,7 +165,11 @@ export function keepConversations({
       if (!isReady) return;
       const isUntouched = shown.value === conversations.newChats.persistent.value;
       // An incognito chat is written down nowhere, but it ends when it is left: one that runs was open.
-      const incognito = snapshot.value?.runtimes.find(({ persistenceMode }) => persistenceMode === 'ephemeral');
+      const { activeSession, runtimes = [] } = snapshot.value ?? {};
+      const incognito = runtimes.find(
+        ({ session, persistenceMode }) =>
+          persistenceMode === 'ephemeral' && (!activeSession || sameSession(session, activeSession)),
+      );
       const before = incognito
         ? conversations.ofSession(incognito.session, 'ephemeral')
         : openBefore && conversationAt(openBefore);

@@ -4,7 +4,7 @@ import { useLocalCliWorkspaceSidebar } from '#pages/components/agent/sidebar/wor
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { until } from '#pages/kit/until.ts';
 import { reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
-import { translate } from '#pages/messages/locale.ts';
+import { translate, type MessageKey } from '#pages/messages/locale.ts';
 import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 /** The way out of an incognito chat: it ends and takes along what it has made. */
@@ -19,24 +19,13 @@ export function useIncognitoExit() {
     try {
       // Until the host has answered the first message, nobody knows what has to be ended.
       await until(() => !chat.sending);
-      if (!(await mayStop()) || !(await endConversation())) return;
+      const mayStop = !isAtWork() || (await mayClear('localCliWorkspace.incognitoExitConfirmMessage'));
+      if (!mayStop || !(await endConversation())) return;
       await chat.startNewChat();
       sidebar.focusComposer();
     } finally {
       exiting.value = false;
     }
-  }
-
-  function mayStop(): boolean | Promise<boolean> {
-    const isRunning = chat.activeRuntime?.currentTurn?.status === 'running' && !chat.activeConversationEnded;
-    if (!isRunning) return true;
-    return uiConfirm({
-      title: translate('localCliWorkspace.incognitoExitConfirmTitle'),
-      message: translate('localCliWorkspace.incognitoExitConfirmMessage'),
-      confirmText: translate('localCliWorkspace.incognitoExitConfirmAction'),
-      cancelText: translate('localCliWorkspace.incognitoExitCancelAction'),
-      confirmTone: 'danger',
-    });
   }
 
   async function endConversation(): Promise<boolean> {
@@ -57,6 +46,27 @@ export function useIncognitoExit() {
 
   return { exiting, exit };
 }
+
+/** Whether another conversation may be shown: nothing leads back to an incognito chat. */
+export function mayLeaveIncognito(): true | Promise<boolean> {
+  const { activePersistenceMode, activeSession, activeConversationEnded } = useLocalCliChatStore();
+  if (activePersistenceMode !== 'ephemeral' || !activeSession || activeConversationEnded) return true;
+  return mayClear(`localCliWorkspace.${isAtWork() ? 'incognitoExitConfirmMessage' : 'incognitoClearNotice'}`);
+}
+
+function isAtWork(): boolean {
+  const { activeRuntime, activeConversationEnded } = useLocalCliChatStore();
+  return activeRuntime?.currentTurn?.status === 'running' && !activeConversationEnded;
+}
+
+const mayClear = (message: MessageKey): Promise<boolean> =>
+  uiConfirm({
+    title: translate('localCliWorkspace.incognitoExitConfirmTitle'),
+    message: translate(message),
+    confirmText: translate('localCliWorkspace.incognitoExitConfirmAction'),
+    cancelText: translate('localCliWorkspace.incognitoExitCancelAction'),
+    confirmTone: 'danger',
+  });
 
 /** Explains the way out before a chat begins, where it covers no message, until the user has said that he knows it. */
 export function useExitHint() {
