@@ -1,4 +1,7 @@
-import { describe, expect, test, vi } from 'vitest';
+import { mkdir, mkdtemp, realpath, rm, symlink } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { errorResult, type ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import { indexSourceFailure, type IndexSourceResult, type SessionIndexEntry } from './session-entry.ts';
 import { SessionIndex, type SessionIndexOptions } from './session-index.ts';
@@ -239,6 +242,19 @@ describe('projects', () => {
     ]);
     const inA = await index.listProjectSessions({ projectId: 'a', pageSize: 9 }, projects);
     expect(idsOf(dataOf(inA))).toEqual(['outer']);
+  });
+
+  test('a session stays in the project that the user has opened through a link, also when its folder is gone', async () => {
+    const folder = await realpath(await mkdtemp(join(tmpdir(), 'links-')));
+    onTestFinished(() => rm(folder, { recursive: true }));
+    await mkdir(join(folder, 'disk/there'), { recursive: true });
+    await symlink(join(folder, 'disk'), join(folder, 'link'));
+    const names = ['there', 'gone'];
+    const told = names.map((name) => entry(name, 1, join(folder, 'disk', name)));
+    const chosen = names.map((name) => entry(name, 1, join(folder, 'link', name)));
+    const index = indexOf([...told, entry('moved', 1)], { ownership: ownedBy([...chosen, entry('moved', 1, '/old')]) });
+    const opened = [project('opened', [join(folder, 'link')]), project('moved', ['/work'])];
+    expect((await index.summarizeProjects(opened, 'me')).map(({ count }) => count)).toEqual([2, 1]);
   });
 
   test('a paired browser sees the projects that are not hidden', async () => {

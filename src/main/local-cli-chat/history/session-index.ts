@@ -31,7 +31,7 @@ import {
   placeOfSession,
 } from './session-paging.ts';
 import { type SessionIndexSnapshot, SessionSnapshots, type SessionSnapshotsOptions } from './session-snapshots.ts';
-import { normalizeWorkingDirectory, styleOfPlatform } from './working-directories.ts';
+import { normalizeWorkingDirectory, realPathOf, styleOfPlatform } from './working-directories.ts';
 
 export interface SessionIndexOptions extends SessionSnapshotsOptions {
   /** Without it every session on the computer is shown. */
@@ -80,6 +80,7 @@ export class SessionIndex {
   readonly #accepted = new AcceptedSessions();
   /** By normalised folder: whether nobody has chosen it. */
   readonly #unchosen = new Map<string, boolean>();
+  readonly #realPaths = new Map<string, Promise<string>>();
 
   constructor(options: SessionIndexOptions) {
     const { homeDirectory = homedir(), pathStyle } = options;
@@ -310,13 +311,14 @@ export class SessionIndex {
     if (!accountId) return [];
     const { sessions } = await ownership.read(accountId);
     const records = new Map(sessions.map((record) => [sessionHostKey(record.session), record]));
-    return entries.flatMap((entry) => {
+    const owned = entries.map(async (entry) => {
       const record = records.get(sessionHostKey(entry.session));
       if (!record) return [];
       const { workingDirectory, lastActivityAt: updatedAtMs, creditExhaustions } = record;
+      const isChosen = workingDirectory !== entry.workingDirectory && (await this.#isSameFolder(workingDirectory, entry));
       return {
         ...entry,
-        ...(entry.workingDirectory.trim() === '' && {
+        ...(isChosen && {
           workingDirectory,
           normalizedWorkingDirectory: normalizeWorkingDirectory(workingDirectory, this.#style),
         }),
@@ -324,9 +326,18 @@ export class SessionIndex {
         ...(creditExhaustions.length > 0 && { creditExhaustions }),
       };
     });
+    return (await Promise.all(owned)).flat();
   }
 
   // ---- Folders ----
+
+  /** An agent tells the real path of a folder that the user has chosen through a link, or nothing. */
+  async #isSameFolder(chosen: string, { workingDirectory, normalizedWorkingDirectory }: SessionIndexEntry) {
+    if (workingDirectory.trim() === '') return true;
+    const real = this.#realPaths.get(chosen) ?? realPathOf(chosen);
+    this.#realPaths.set(chosen, real);
+    return normalizeWorkingDirectory(await real, this.#style) === normalizedWorkingDirectory;
+  }
 
   /** Neither the home nor a folder that nobody chose. */
   readonly #hasFolder = (entry: SessionIndexEntry): boolean =>
