@@ -260,8 +260,10 @@ export class SessionIndex {
     nativeSessionId: string,
     accountId?: string,
   ): Promise<SessionIndexEntry | undefined> {
-    const entries = await this.#visibleNow(accountId, vendorType);
-    return entries.find(({ session }) => session.nativeSessionId === nativeSessionId);
+    const isWanted = ({ session }: SessionIndexEntry) => isSameSession(session, { vendorType, nativeSessionId });
+    const snapshot = await this.#snapshots.current();
+    const entries = await this.#visible({ ...snapshot, entries: snapshot.entries.filter(isWanted) }, accountId);
+    return entries.find(isWanted);
   }
 
   /** Whether its agent no longer has it. Nobody knows while the agent's sessions cannot be read. */
@@ -315,7 +317,8 @@ export class SessionIndex {
       const record = records.get(sessionHostKey(entry.session));
       if (!record) return [];
       const { workingDirectory, lastActivityAt: updatedAtMs, creditExhaustions } = record;
-      const isChosen = workingDirectory !== entry.workingDirectory && (await this.#isSameFolder(workingDirectory, entry));
+      const isChosen =
+        workingDirectory !== entry.workingDirectory && (await this.#isSameFolder(workingDirectory, entry));
       return {
         ...entry,
         ...(isChosen && {
