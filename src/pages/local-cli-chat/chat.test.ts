@@ -355,6 +355,55 @@ describe('sending', () => {
     expect(chat.activeEditor.value.composerCommand).toBeUndefined();
   });
 
+  test.for([true, false])(
+    'what the agent refuses returns once, and can be sent again (first message: %s)',
+    async (isFirst) => {
+      const host = new FakeHost();
+      const { chat, shownTexts } = await open(host);
+      if (!isFirst) await chat.selectSession({ session: host.addSession('old').ref });
+      host.answers.submitMessage = async ({ operationId, session: ref }) => {
+        const session = host.sessions[0] ?? host.addSession('new');
+        const item = { queueItemId: '1', operationId, parts: text('hello'), enqueuedAt: new Date().toISOString() };
+        session.queue = [{ ...item, admission: 'immediate', state: 'waiting_acceptance' }];
+        host.publish(session);
+        await settled();
+        const place = { session: session.ref, runtimeInstanceId: 'runtime', sequence: 1 };
+        host.emit({ type: 'input.settled', ...place, operationId, parts: item.parts, status: 'failed' });
+        session.queue = [];
+        host.publish(session);
+        if (!ref) host.sessions = [];
+        return errorResult('input_delivery_failed');
+      };
+      chat.updateText('hello');
+      await chat.send({ selection });
+      await settled();
+      expect(chat.activeEditor.value.text).toBe('hello');
+      expect(chat.activeSubmissions.value).toMatchObject([{ error: { code: 'input_delivery_failed' } }]);
+      expect(chat.activeSession.value).toEqual(isFirst ? undefined : host.sessions[0]!.ref);
+
+      delete host.answers.submitMessage;
+      await chat.send({ selection });
+      await settled();
+      expect(shownTexts()).toEqual(['hello']);
+    },
+  );
+
+  test('a message that was given up while nobody listened returns when the page does', async () => {
+    const { host, chat, shownTexts } = await open();
+    for (const words of ['first', 'second']) {
+      chat.updateText(words);
+      await chat.send({ selection });
+    }
+    chat.disposePage();
+    const [session] = host.sessions;
+    session!.queue = [];
+    host.finish(session!);
+    host.store(session!);
+    await chat.initialize();
+    await vi.waitFor(() => expect(chat.activeEditor.value.text).toBe('second'));
+    expect(shownTexts()).toEqual(['first']);
+  });
+
   test('files go as handles, and come back as files when the handles are void', async () => {
     const signIn = reactive({ ...quietPorts(new FakeHost()).signIn });
     const { host, chat } = await open(undefined, { signIn });

@@ -96,7 +96,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     readSnapshot: () => life.readSnapshot(),
   });
-  keepConversations({
+  const { resumeLeft } = keepConversations({
     kept: ports.kept,
     conversations,
     snapshot: mirror.snapshot,
@@ -183,6 +183,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         conversations.see(event.operationId, event.session, false);
         break;
       case 'input.settled':
+        resumeLeft(event.operationId);
         outcomes.noteSettled(event);
         break;
       case 'turn.completed':
@@ -209,6 +210,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     follow(snapshot.activeSession, snapshot.revision);
     if (!hasMissed) return;
     histories.outdate();
+    outcomes.lookForMissed();
     void lookAtShown();
   }
 
@@ -221,7 +223,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     const hasEnded = after !== undefined && after.status !== 'running' && (isOther || wasRunning);
     if (before && isOther) histories.of(session).keep(before, after?.turnId);
     if (next?.selection) selections.followRuntime(session, next.selection);
-    for (const runtime of [previous, next]) if (runtime) outcomes.findIn(runtime);
+    if (previous) outcomes.findIn(previous, { isPast: true });
+    if (next) outcomes.findIn(next);
     if (previous && next && !isOther && (!missed || after?.status === 'running'))
       outcomes.dropCancelled(previous, next);
     if (hasEnded || (isOther && (missed || wasRunning))) histories.of(session).outdate();

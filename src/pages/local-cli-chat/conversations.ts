@@ -206,8 +206,10 @@ export function createConversations({ calls, now, revision, answered, located, p
       takeBack(message);
       return undefined;
     }
+    const isFirst = !conversation.session.value;
     const reply = await inTime(deliver(calls, message));
-    settle(message, reply);
+    if (reply.ok || isAnswerLost(reply.error)) settle(message, reply);
+    else refuse(message, reply.error, isFirst);
     if (message.isStopped && reply.ok && reply.data.status === 'accepted') {
       const { session, turnId } = reply.data;
       void calls.plain((api) => api.cancelTurn({ operationId: crypto.randomUUID(), session, turnId }));
@@ -260,10 +262,11 @@ export function createConversations({ calls, now, revision, answered, located, p
 
   // ---- What comes of a message ----
 
-  /** The one place where the host's answer to a message takes effect. Once its turn was seen it tells nothing new. */
+  /** The host's answer to a message. Once its turn was seen it tells nothing new. */
   function settle(message: Message, reply: ResultEnvelope<SubmitMessageResult>): void {
     if (!messages.value.has(message.submission.operationId)) return;
-    if (!reply.ok && !isAnswerLost(reply.error)) return fail(message, reply.error);
+    const isUnclear = !reply.ok || reply.data.status === 'acceptance_unknown';
+    if (isUnclear && message.outcome === 'failed') return;
     if (!reply.ok && message.outcome === 'arrived') return;
     if (!reply.ok) {
       doubt(message, reply.error);
@@ -277,6 +280,15 @@ export function createConversations({ calls, now, revision, answered, located, p
       see(message.submission.operationId, data.session, false);
     }
     answered(message);
+  }
+
+  /** The host may have told it before it answers. A session that was begun for the message is gone. */
+  function refuse(message: Message, error: UnifiedError, isFirst: boolean): void {
+    const { conversation } = message;
+    if (!messages.value.has(message.submission.operationId)) return;
+    if (isFirst) leaveSession(conversation);
+    if (message.outcome !== 'failed') fail(message, error);
+    message.isGivenUp = true;
   }
 
   /** Its agent may have it or not. */
@@ -409,7 +421,10 @@ export function createConversations({ calls, now, revision, answered, located, p
     if (!conversation.session.value) return;
     bySession.delete(sessionKeyOf(conversation.session.value));
     conversation.session.value = undefined;
+    giveUpDraft(conversation);
+    for (const message of messagesOf(conversation)) message.content = withFilesAgain(message.content);
     if (conversation === shown.value) void show(conversation);
+    if (!isDeparting(conversation)) beginAnew(conversation);
   }
 
   function merge(old: Conversation, into: Conversation): void {
@@ -451,7 +466,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     const conversation = newChats[persistenceMode].value;
     conversation.workingDirectory.value = workingDirectory;
     conversation.requests.value++;
-    messagesOf(conversation).forEach(drop);
+    for (const message of messagesOf(conversation)) if (message.outcome === 'failed') drop(message);
     return show(conversation);
   }
 

@@ -15,6 +15,7 @@ import {
   findMatchingHistoryTurn,
   isKnownAs,
   isRicherTurnVersion,
+  isUnsent,
   tellsAllOf,
   type TerminalTurnAnchor,
   type TurnAnchors,
@@ -60,6 +61,8 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
   /** Begun on this page: its history is not missing, it is yet to come. */
   let isAwaited = false;
   let isOutdated = true;
+  /** The host knew no such session when it was last asked. */
+  let isMissing = false;
 
   /** Costs the length of the conversation: only when a history arrives or a turn ends, never while text streams. */
   const settled = computed(() => {
@@ -74,6 +77,7 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     isOutdated = false;
     const reply = await listMessages({ latestTurns: TURNS_A_READING });
     isOutdated ||= !reply.ok;
+    isMissing = !reply.ok && reply.error.code === 'native_session_missing';
     if (!reply.ok) {
       error.value = isAwaited && unavailableYet.has(reply.error.code) ? undefined : reply.error;
       return false;
@@ -145,7 +149,8 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
       ...seen.value.anchors[turnId],
       ...(nextTurnId !== undefined && nextTurnId !== turnId && { beforeTurnId: nextTurnId }),
     };
-    const kept = new Map([...seen.value.turns, turn].map((entry) => [entry.turnId, entry]));
+    const others = seen.value.turns.filter((other) => !hasBecome(other, turn));
+    const kept = new Map([...others, turn].map((entry) => [entry.turnId, entry]));
     keepOnly([...kept.values()].slice(-SEEN_TURNS), { ...Object.fromEntries(earlier), [turnId]: anchor });
     forgetTold();
   }
@@ -243,7 +248,7 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     turnsWith,
     lastTurns,
     isAwaited: () => isAwaited,
-    isMissing: () => error.value?.code === 'native_session_missing',
+    isMissing: () => isMissing,
   };
 }
 
@@ -255,6 +260,10 @@ const anchorBetween = (previous: UnifiedTurn | undefined, next: UnifiedTurn | un
     ...(after !== undefined && { beforeMainAssistantText: after }),
   };
 };
+
+/** The message was given up while it was handed over, and the agent got it all the same. */
+const hasBecome = (unsent: UnifiedTurn, { turnId, items }: UnifiedTurn): boolean =>
+  isUnsent(unsent.turnId) && !isUnsent(turnId) && items.some(({ itemId }) => itemId === unsent.items[0]?.itemId);
 
 /** The end of the turn was not seen, and the history tells of later ones: it knows what came of it. */
 const isPassed = ({ status, startedAt }: UnifiedTurn, history: readonly UnifiedTurn[]): boolean =>

@@ -36,7 +36,7 @@ export function keepConversations({
   snapshot,
   isTemporary,
   lookForLeft,
-}: KeptConversationsPorts): void {
+}: KeptConversationsPorts): { resumeLeft(operationId: string): void } {
   /** Until the host can be asked. */
   const left = shallowReactive(new Map<string, LeftMessage>());
   /** Where the former page had something, until it is known what has become of it. */
@@ -217,4 +217,12 @@ export function keepConversations({
     },
     { immediate: true },
   );
+
+  /** The host tells of a message by itself, before it could be asked. */
+  function resumeLeft(operationId: string): void {
+    const message = left.get(operationId);
+    if (message && left.delete(operationId)) conversations.resume(message);
+  }
+
+  return { resumeLeft };
 }

@@ -4,6 +4,7 @@ import {
   errorResult,
   type RuntimeSnapshot,
   type SessionHistory,
+  type SessionRef,
   type UnifiedEventOf,
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
@@ -35,9 +36,11 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   function noteSettled({ operationId, session, parts, status, ...event }: UnifiedEventOf<'input.settled'>): void {
     const error = event.error ?? (status === 'failed' ? inputDeliveryFailed : undefined);
     const message = messages.value.get(operationId);
+    void leaveEnded(session);
     if (!message) return conversations.takeBackUnknown(session, operationId, parts, error);
-    if (message.outcome !== 'arrived') return;
+    if (message.outcome === 'failed') return;
     if (error?.code !== 'input_acceptance_unknown') return conversations.takeBack(message, error);
+    message.isGivenUp = true;
     conversations.doubt(message, error);
     void lookFor(message);
   }
@@ -58,10 +61,12 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     }
   }
 
-  function findIn({ session, currentTurn, queue }: RuntimeSnapshot): void {
-    for (const { submission } of messages.value.values()) {
+  /** `isPast`: a message in doubt may have left that queue since. */
+  function findIn({ session, currentTurn, queue }: RuntimeSnapshot, { isPast = false } = {}): void {
+    for (const { submission, outcome } of messages.value.values()) {
       const { operationId } = submission;
-      const waiting = queue.find((item) => item.operationId === operationId);
+      const isKnown = !isPast || outcome !== 'doubtful';
+      const waiting = isKnown ? queue.find((item) => item.operationId === operationId) : undefined;
       if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
       else if (waiting) conversations.see(operationId, session, false, waiting);
     }
@@ -89,17 +94,32 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     }
   }
 
+  /** Its agent is gone, and had stored nothing. */
+  const hasEnded = (session: SessionRef): boolean =>
+    histories.of(session).isMissing() && !runtimeOf(snapshot.value, session);
+
+  /** A chat may end with its first message; what was written for it is a new chat's again. */
+  async function leaveEnded(session: SessionRef): Promise<void> {
+    const history = histories.of(session);
+    if (history.stored.value || !(await readSnapshot())) return;
+    history.outdate();
+    await histories.open(session);
+    if (hasEnded(session)) conversations.find({ session }).forEach(conversations.leaveSession);
+  }
+
   /** What became of a message stands in the host's state, or else in its history. */
   async function lookFor(message: Message | undefined): Promise<void> {
     if (!(await readSnapshot()) || !message) return;
-    snapshot.value?.runtimes.forEach(findIn);
-    const session = message.conversation.session.value;
-    if (session) {
-      histories.of(session).outdate();
-      if (!(await histories.open(session))) return;
-    }
+    snapshot.value?.runtimes.forEach((runtime) => findIn(runtime));
+    const { conversation } = message;
+    const session = conversation.session.value;
+    if (session) histories.of(session).outdate();
+    const isTold = !session || (await histories.open(session));
+    if (!isTold && !hasEnded(session)) return;
     const isUnderWay = messages.value.has(message.submission.operationId);
-    if (isUnderWay && message.outcome === 'doubtful') conversations.fail(message);
+    if (!isUnderWay || message.outcome !== 'doubtful') return;
+    if (!isTold) conversations.leaveSession(conversation);
+    conversations.fail(message, message.submission.error ?? inputDeliveryFailed);
   }
 
   function lookForDoubtful(): void {
@@ -108,19 +128,30 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     }
   }
 
+  /** Nobody listened for a while: what no longer waits has become a turn since, or was given up. */
+  function lookForMissed(): void {
+    for (const message of messages.value.values()) {
+      const queue = runtimeOf(snapshot.value, message.conversation.session.value)?.queue ?? [];
+      const isWaiting = queue.some(({ operationId }) => operationId === message.submission.operationId);
+      if (message.outcome !== 'arrived' || isWaiting) continue;
+      message.outcome = 'doubtful';
+      void lookFor(message);
+    }
+  }
+
   /**
    * What the host does not have returns to its composer; while a history cannot be read nobody knows. Of these
    * conversations some have ended with their agent, before it had stored anything.
    */
   async function lookForLeft(left: readonly Message[], places: Iterable<Conversation>): Promise<void> {
-    snapshot.value?.runtimes.forEach(findIn);
+    snapshot.value?.runtimes.forEach((runtime) => findIn(runtime));
     for (const message of left) if (!message.conversation.session.value) await lookForSession(message);
     const unknown = new Set<Conversation>();
     for (const conversation of places) {
       const session = conversation.session.value;
       if (!session || (await histories.open(session))) continue;
       if (!histories.of(session).isMissing()) unknown.add(conversation);
-      else if (!runtimeOf(snapshot.value, session)) conversations.leaveSession(conversation);
+      else if (hasEnded(session)) conversations.leaveSession(conversation);
     }
     for (const message of left.toReversed()) {
       const isUnderWay = messages.value.get(message.submission.operationId) === message;
@@ -153,6 +184,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     dropStored,
     lookFor,
     lookForDoubtful,
+    lookForMissed,
     lookForLeft,
   };
 }
