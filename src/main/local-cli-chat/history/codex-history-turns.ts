@@ -6,7 +6,7 @@ import {
   type UnifiedTurn,
 } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
-import { readCodexRolloutToolOutputs } from '../adapters/codex/index.ts';
+import { CodexJsonRpcError, readCodexRolloutToolOutputs } from '../adapters/codex/index.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapters/unified/codex/codex-content.ts';
 import { codexErrorReport } from '../adapters/unified/codex/codex-errors.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
@@ -66,7 +66,8 @@ async function readPart(threads: Threads, threadId: string, part: ConversationPa
   try {
     return await threads.readTurns?.(threadId, part);
   } catch (failure) {
-    if (part.earlierTurns !== undefined) throw failure;
+    const isRefused = failure instanceof CodexJsonRpcError;
+    if (!isRefused || part.earlierTurns !== undefined) throw failure;
     return undefined;
   }
 }

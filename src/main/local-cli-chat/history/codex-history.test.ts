@@ -3,8 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { TimeoutError } from '#app-shared/base/clock.ts';
 import type { ManagedCliLaunchTarget } from '../../provisioning/index.ts';
 import type { JsonObject } from '../../kit/json.ts';
+import { CodexJsonRpcError } from '../adapters/codex/index.ts';
 import { CodexSessionIndexReader } from './codex-index.ts';
 import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
 import { readCodexHistoryTurns } from './codex-history-turns.ts';
@@ -180,7 +182,7 @@ describe('a stored thread', () => {
     expect(await readPart({ latestTurns: 2 })).toEqual({ turns: turns.slice(3), earlierTurns: '3' });
     expect(await readPart({ latestTurns: 3, earlierTurns: '3' })).toEqual({ turns: turns.slice(0, 3) });
 
-    const refuse = { ...threads, readTurns: async () => Promise.reject(new Error('not supported')) };
+    const refuse = { ...threads, readTurns: async () => Promise.reject(new CodexJsonRpcError({ message: 'not supported' })) };
     expect(await readCodexHistoryTurns(refuse, entry, 'full', {}, { latestTurns: 2 })).toEqual({ turns });
     const earlier = readCodexHistoryTurns(refuse, entry, 'full', {}, { latestTurns: 2, earlierTurns: '3' });
     await expect(earlier).rejects.toThrow('not supported');
@@ -287,6 +289,7 @@ describe('the reader of threads', () => {
     const processManager = {
       startSession: vi.fn(async () => client as never),
       closeSession: vi.fn(async () => {}),
+      forceKillSessionTree: vi.fn(async () => {}),
       closeAll: vi.fn(async () => {}),
     };
     const registry = { getLaunchTarget: vi.fn(() => target('1')) };
@@ -302,6 +305,17 @@ describe('the reader of threads', () => {
   ])('%i "%s" is a %s', async (code, message, name) => {
     const threadRead = async () => Promise.reject(Object.assign(new Error(message), { code }));
     await expect(readerWith({ threadRead }).reader.readThread('t')).rejects.toMatchObject({ name });
+  });
+
+  test('ends a process that answers no more once, whoever has waited for it', async () => {
+    const silent = { archiveThread: async () => Promise.reject(new TimeoutError('no answer')) };
+    const { reader, processManager } = readerWith(silent);
+    processManager.forceKillSessionTree.mockImplementation(async () => {
+      processManager.startSession.mockResolvedValue({ archiveThread: async () => {} } as never);
+    });
+    await Promise.allSettled([reader.archiveThread('t'), reader.archiveThread('t')]);
+    await reader.archiveThread('t');
+    expect(processManager.forceKillSessionTree).toHaveBeenCalledTimes(1);
   });
 
   test('closes the process of a replaced Codex once', async () => {

@@ -1,3 +1,4 @@
+import { TimeoutError } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import type { ManagedCliReader } from '../../provisioning/index.ts';
 import { type JsonObject, listIn, textIn } from '../../kit/json.ts';
@@ -10,7 +11,7 @@ export interface CodexThreadReaderOptions {
   codexHome: string;
   homeDirectory: string;
   inheritedEnv: NodeJS.ProcessEnv;
-  processManager?: Pick<CodexProcessManager, 'startSession' | 'closeSession' | 'closeAll'>;
+  processManager?: Pick<CodexProcessManager, 'startSession' | 'closeSession' | 'forceKillSessionTree' | 'closeAll'>;
 }
 
 const KEY = 'codex:read-only-history';
@@ -22,6 +23,7 @@ export class CodexThreadReader {
   /** One after another, so that no process is started while another still has to be closed. */
   readonly #starts = new SerialQueue();
   #registrationId: string | undefined;
+  #latest: CodexAppServerClient | undefined;
 
   constructor(options: CodexThreadReaderOptions) {
     this.#options = options;
@@ -29,9 +31,8 @@ export class CodexThreadReader {
   }
 
   async readThread(threadId: string): Promise<JsonObject> {
-    const client = await this.#client();
     try {
-      return await client.threadRead({ threadId, includeTurns: true });
+      return await this.#ask((client) => client.threadRead({ threadId, includeTurns: true }));
     } catch (cause) {
       throw isPending(cause, threadId) ? new CodexThreadHistoryPendingError({ cause }) : cause;
     }
@@ -39,25 +40,25 @@ export class CodexThreadReader {
 
   /** Codex takes seconds to tell a long thread whole. */
   async readTurns(threadId: string, { latestTurns: limit, earlierTurns: cursor }: ConversationPart) {
-    const client = await this.#client();
-    const page = await client.listThreadTurns({ threadId, limit, itemsView: 'full', ...(cursor && { cursor }) });
+    const request = { threadId, limit, itemsView: 'full', ...(cursor && { cursor }) } as const;
+    const page = await this.#ask((client) => client.listThreadTurns(request));
     return { turns: listIn(page.data).toReversed(), earlierTurns: textIn(page.nextCursor) };
   }
 
   async setThreadName(threadId: string, name: string): Promise<void> {
-    await (await this.#client()).setThreadName(threadId, name);
+    await this.#ask((client) => client.setThreadName(threadId, name));
   }
 
   async archiveThread(threadId: string): Promise<void> {
-    await (await this.#client()).archiveThread(threadId);
+    await this.#ask((client) => client.archiveThread(threadId));
   }
 
   async unarchiveThread(threadId: string): Promise<void> {
-    await (await this.#client()).unarchiveThread(threadId);
+    await this.#ask((client) => client.unarchiveThread(threadId));
   }
 
   async deleteThread(threadId: string): Promise<void> {
-    await (await this.#client()).deleteThread(threadId);
+    await this.#ask((client) => client.deleteThread(threadId));
   }
 
   /** Ends a process that is just starting as well. */
@@ -69,6 +70,25 @@ export class CodexThreadReader {
     });
   }
 
+  async #ask<Answer>(ask: (client: CodexAppServerClient) => Promise<Answer>): Promise<Answer> {
+    const client = await this.#client();
+    try {
+      return await ask(client);
+    } catch (failure) {
+      if (failure instanceof TimeoutError) await this.#replace(client);
+      throw failure;
+    }
+  }
+
+  /** It answers no more, so the next call starts another. */
+  #replace(silent: CodexAppServerClient): Promise<void> {
+    return this.#starts.run(async () => {
+      if (this.#latest !== silent) return;
+      this.#latest = undefined;
+      await this.#processes.forceKillSessionTree(KEY, KEY).catch(() => {});
+    });
+  }
+
   #client(): Promise<CodexAppServerClient> {
     return this.#starts.run(async () => {
       const { registry, codexHome, homeDirectory, inheritedEnv } = this.#options;
@@ -77,7 +97,7 @@ export class CodexThreadReader {
       const isReplaced = this.#registrationId !== undefined && this.#registrationId !== target.registrationId;
       if (isReplaced) await this.#processes.closeSession(KEY);
       this.#registrationId = target.registrationId;
-      return this.#processes.startSession({
+      this.#latest = await this.#processes.startSession({
         sessionKey: KEY,
         runtimeInstanceId: KEY,
         executablePath: target.executablePath,
@@ -86,6 +106,7 @@ export class CodexThreadReader {
         inheritedEnv,
         clientOptions: { clientName: 'varlune_history_reader' },
       });
+      return this.#latest;
     });
   }
 }
