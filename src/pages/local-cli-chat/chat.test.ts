@@ -132,6 +132,7 @@ describe('sending', () => {
   test.each([
     { ended: 'before its agent has stored the message', isStored: false, isAnswered: true },
     { ended: 'before it could tell of the session', isStored: true, isAnswered: false },
+    { ended: 'so, and left the disk busy', isStored: true, isAnswered: false, isBusy: true },
   ])('the first message of a chat is there once, in one place, when the program ended $ended', async (moment) => {
     const { texts, kept } = keepTexts();
     const before = new FakeHost((name) => !moment.isAnswered && name === 'submitMessage');
@@ -146,13 +147,19 @@ describe('sending', () => {
 
     const host = new FakeHost();
     if (moment.isStored) host.addSession('stored', before.sessions[0]!.turns);
+    const refuse = ({ scope }: { scope: string }) => {
+      if (scope === 'working_directory') delete host.answers.listSessions;
+      return errorResult('request_failed', undefined, 'process', true);
+    };
+    if (moment.isBusy) host.answers.listSessions = refuse;
     const { chat } = await open(host, { kept: kept(1) });
     await settled();
     expect(chat.activeSession.value).toBeUndefined();
     expect(chat.activeEditor.value.text).toBe(moment.isStored ? '' : 'first');
     if (!moment.isStored) expect(chat.activeWorkingDirectory.value).toBe('/work');
-    await settled();
-    expect([...texts.values()].filter(Boolean)).toEqual(moment.isStored ? [] : ['first', '/work']);
+    const left = moment.isStored ? [] : ['first', '/work'];
+    await vi.waitFor(() => expect([...texts.values()].filter(Boolean)).toEqual(left), 10_000);
+    expect(chat.activeEditor.value.text).toBe(left[0] ?? '');
   });
 
   test('what several new chats were sending when the program was killed returns to one each', async () => {

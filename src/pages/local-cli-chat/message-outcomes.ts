@@ -1,5 +1,6 @@
 /** What becomes of the messages that have left: the host's events tell it, its state, or the histories. */
 import type { Ref } from 'vue';
+import { delay } from '#app-shared/base/clock.ts';
 import {
   errorResult,
   type RuntimeSnapshot,
@@ -17,6 +18,8 @@ import { isSince, isTurnOf, tellsOf } from './timeline.ts';
 
 /** Among these is a chat that began right before the program ended. */
 const LATEST_SESSIONS = 10;
+/** What has ended the program may still keep the disk busy. */
+const LIST_TRIES = 6;
 const inputDeliveryFailed = errorResult('input_delivery_failed').error;
 
 export interface MessageOutcomesPorts {
@@ -166,7 +169,12 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     const list = workingDirectory
       ? ({ scope: 'working_directory', workingDirectory } as const)
       : { scope: 'recent' as const };
-    const reply = await calls.plain((api) => api.listSessions({ ...list, pageSize: LATEST_SESSIONS }));
+    const read = () => calls.plain((api) => api.listSessions({ ...list, pageSize: LATEST_SESSIONS }));
+    let reply = await read();
+    for (let tries = 1; tries < LIST_TRIES && !reply.ok && reply.error.retryable; tries++) {
+      await delay(tries * 500);
+      reply = await read();
+    }
     for (const { session, updatedAt } of reply.ok ? reply.data.items : []) {
       if ((updatedAt && !isSince(updatedAt, submittedAt)) || !(await histories.open(session))) continue;
       const history = histories.of(session);
