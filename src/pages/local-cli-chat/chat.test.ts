@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { reactive, watch } from 'vue';
+import { systemClock } from '#app-shared/base/clock.ts';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
@@ -160,6 +161,26 @@ describe('sending', () => {
     const left = moment.isStored ? [] : ['first', '/work'];
     await vi.waitFor(() => expect([...texts.values()].filter(Boolean)).toEqual(left), 10_000);
     expect(chat.activeEditor.value.text).toBe(left[0] ?? '');
+  });
+
+  test('a message whose clock was set back while it was on its way does not return beside its turn', async () => {
+    const { texts, kept } = keepTexts();
+    const host = new FakeHost();
+    const clock = { ...systemClock, now: () => Date.now() + 3_600_000 };
+    const account = createAccountChat({ ...quietPorts(host), clock, kept: kept(0) });
+    await account.surface.initialize();
+    account.surface.updateText('first');
+    await account.surface.send({ selection });
+    await settled();
+    account.end();
+    const [session] = host.sessions;
+    session!.isRenumbered = true;
+    host.store(session!);
+    host.end(session!);
+
+    const { chat } = await open(host, { kept: kept(1) });
+    await settled();
+    expect([chat.activeEditor.value.text, ...texts.values()].filter(Boolean)).toEqual([]);
   });
 
   test('what several new chats were sending when the program was killed returns to one each', async () => {

@@ -66,12 +66,17 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
 
   /** `isPast`: a message in doubt may have left that queue since. */
   function findIn({ session, currentTurn, queue }: RuntimeSnapshot, { isPast = false } = {}): void {
-    for (const { submission, outcome } of messages.value.values()) {
+    for (const message of messages.value.values()) {
+      const { submission, outcome } = message;
       const { operationId } = submission;
       const isKnown = !isPast || outcome !== 'doubtful';
       const waiting = isKnown ? queue.find((item) => item.operationId === operationId) : undefined;
-      if (currentTurn && isTurnOf(currentTurn, submission)) conversations.see(operationId, session, true);
-      else if (waiting) conversations.see(operationId, session, false, waiting);
+      if (currentTurn && isTurnOf(currentTurn, submission)) {
+        const { startedAt = submission.submittedAt } = currentTurn;
+        // The clock may have been set back since the message has left; in the agent's store it is found by its time.
+        if (startedAt < submission.submittedAt) message.submission = { ...submission, submittedAt: startedAt };
+        conversations.see(operationId, session, true);
+      } else if (waiting) conversations.see(operationId, session, false, waiting);
     }
     // Not every command that was obeyed is told by the history.
     if (currentTurn?.status !== 'completed' && currentTurn?.status !== 'cancelled') return;

@@ -182,7 +182,10 @@ describe('a stored thread', () => {
     expect(await readPart({ latestTurns: 2 })).toEqual({ turns: turns.slice(3), earlierTurns: '3' });
     expect(await readPart({ latestTurns: 3, earlierTurns: '3' })).toEqual({ turns: turns.slice(0, 3) });
 
-    const refuse = { ...threads, readTurns: async () => Promise.reject(new CodexJsonRpcError({ message: 'not supported' })) };
+    const refuse = {
+      ...threads,
+      readTurns: async () => Promise.reject(new CodexJsonRpcError({ message: 'not supported' })),
+    };
     expect(await readCodexHistoryTurns(refuse, entry, 'full', {}, { latestTurns: 2 })).toEqual({ turns });
     const earlier = readCodexHistoryTurns(refuse, entry, 'full', {}, { latestTurns: 2, earlierTurns: '3' });
     await expect(earlier).rejects.toThrow('not supported');
