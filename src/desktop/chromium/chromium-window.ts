@@ -18,7 +18,7 @@ import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, type PageNews, pageScript
 import { drawPicture } from './pictures.ts';
 
 const LOAD_TIMEOUT_MS = 30_000;
-/** A page that is lost again so soon waits until somebody wants to see it. */
+/** A page that is lost again so soon comes back after as long, or when somebody wants to see it. */
 const REVIVAL_PAUSE_MS = 30_000;
 const F12 = 0xffc9;
 
@@ -202,7 +202,9 @@ export class ChromiumWindow implements ShellWindow {
     this.#page = undefined;
     this.#needsPage = true;
     this.#emit('pageLost', loss);
-    if (!isLostAgain) this.reload().catch(() => {});
+    const revive = (): void => void (this.#needsPage && this.reload().catch(() => {}));
+    if (isLostAgain) setTimeout(revive, REVIVAL_PAUSE_MS).unref();
+    else revive();
   }
 
   /** The browser is gone; another one will be attached. */
