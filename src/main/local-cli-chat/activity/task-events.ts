@@ -33,13 +33,14 @@ export function taskOf(
   const title = normalizeActivityText(description, TITLE);
   const subagentType = normalizeActivityText(raw.subagent_type ?? raw.subagentType, SHORT);
   const usage = objectIn(raw.usage);
+  // Progress tells what the task is at, not what it is.
+  const keepsTitle = kind === 'subagent' || raw.subtype === 'task_progress';
   const isForeground = kind === 'subagent' && (raw.is_backgrounded ?? raw.isBackgrounded) === false;
   return {
     kind,
     title:
-      kind === 'subagent'
-        ? (previous?.title ?? title ?? subagentType ?? 'Subagent')
-        : (title ?? previous?.title ?? 'Background task'),
+      (keepsTitle ? (previous?.title ?? title) : (title ?? previous?.title)) ??
+      (kind === 'subagent' ? (subagentType ?? 'Subagent') : 'Background task'),
     status,
     stoppable: status === 'running' && isLive,
     mode: previous?.mode ?? (isForeground ? 'foreground' : 'background'),
