@@ -194,6 +194,14 @@ test('an open call is settled by its result, or by the end of its turn', () => {
   expect(settleExecutionItem(tool, 'failed', 'protocol')).toMatchObject({ error: { code: 'native_protocol_error' } });
 });
 
+test('hooks and subagents of Codex tell what they are about', () => {
+  const fragments = [{ text: 'Run the tests first', hookRunId: 'stop:0' }];
+  expect(shown(codex({ type: 'hookPrompt', fragments }))).toBe('tool: hook Run the tests first');
+  expect(shown(codex({ type: 'subAgentActivity', kind: 'started', agentPath: '/root/errand' }))).toBe(
+    'task: /root/errand completed',
+  );
+});
+
 test('stored items that say how they ended are believed', () => {
   expect(['completed', 'declined', 'inProgress'].map((status) => codexItemStatus({ status }, 'failed'))).toEqual([
     'completed',

@@ -13,6 +13,7 @@ import {
   toolCallItem,
   toolCategory,
   toolError,
+  toolResultText,
   unsupportedItem,
 } from '../content-items.ts';
 import { projectFileChanges, refusedFileChanges } from '../file-changes.ts';
@@ -156,7 +157,7 @@ const converters: ReadonlyMap<string, Converter> = new Map<string, Converter>([
       toolCallItem(
         { ...common, actor: 'hook' },
         { callId: common.itemId, toolName: textIn(item.name) ?? 'hook', category: 'hook' },
-        item,
+        { input: toolResultText(item.fragments), ...item },
       ),
   ],
 ]);

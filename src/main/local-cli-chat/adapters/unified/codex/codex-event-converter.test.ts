@@ -209,6 +209,15 @@ test('a server that runs on when the agent has answered is no failure', () => {
   expect(stopped).toMatchObject([{ turnId: '1', item: { itemId: 'c', status: 'failed', exitCode: 130 } }]);
 });
 
+test('a hook that keeps a message from the model is heard in its place', () => {
+  const { hear } = converterOf();
+  const run = { eventName: 'userPromptSubmit', status: 'blocked', entries: [{ kind: 'feedback', text: 'No secrets' }] };
+  expect(renderedConversation(hear('hook/completed', { run }))).toContain(
+    'agent: userPromptSubmit (blocked): No secrets',
+  );
+  expect(hear('hook/completed', { run: { ...run, status: 'completed' } })).toEqual([]);
+});
+
 test('facts about a turn count only while it runs', () => {
   const { hear } = converterOf();
   const tokenUsage = { last: { totalTokens: 0, inputTokens: 5 }, modelContextWindow: 0 };

@@ -6,7 +6,7 @@ import { sha256Hex } from '../../../../kit/hash.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from './codex-content.ts';
 import { codexErrorReport, codexRetryDetails } from './codex-errors.ts';
-import { isInterruptMarkerText, type ItemResolvers, retryNotice } from '../content-items.ts';
+import { isInterruptMarkerText, type ItemResolvers, retryNotice, toolResultText } from '../content-items.ts';
 import {
   isGatewayQuotaMessage,
   isSubscriptionLimitMessage,
@@ -101,6 +101,8 @@ export class CodexEventConverter {
           type: 'context_compaction',
           summary: textIn(params.summary),
         }));
+      case 'hook/completed':
+        return this.#addVerdict(params);
       case 'warning':
         return this.#addNotice(params, 'warning');
       case 'guardianWarning':
@@ -305,6 +307,22 @@ export class CodexEventConverter {
     // These do not pass by themselves: the turn is about to fail with them.
     if (isSubscriptionLimitMessage(message) || isGatewayQuotaMessage(message)) return [];
     return this.#addItem(params, (turnId) => retryNotice(turnId, codexRetryDetails(params, error)));
+  }
+
+  /** A hook of the user has kept his message from the model, so nobody else will answer it. */
+  #addVerdict(params: JsonObject): ConvertedInput[] {
+    const { eventName, status, entries } = objectIn(params.run);
+    if (eventName !== 'userPromptSubmit' || (status !== 'blocked' && status !== 'stopped')) return [];
+    const text = `${eventName} (${status}): ${toolResultText(entries)}`;
+    return this.#addItem(params, (turnId) => ({
+      itemId: `${turnId}:hook`,
+      turnId,
+      status: 'completed',
+      actor: 'main_agent',
+      type: 'assistant_message',
+      parts: [{ type: 'text', text }],
+      stage: 'final',
+    }));
   }
 
   #addNotice(params: JsonObject, level: 'info' | 'warning'): ConvertedInput[] {
