@@ -1,6 +1,7 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import type { Folders } from './desktop.ts';
+import { physicalPathNow } from './kit/physical-path.ts';
 
 /** The product's own files in the user's home: runtime, agents, daemon, plugins, machine id, debug log. */
 export const appHomeDirectory = (home = homedir()): string => join(home, '.varlune');
@@ -17,7 +18,7 @@ export const codexHomeOf = (codexHome: string | undefined, home = homedir()): st
   codexHome && isAbsolute(codexHome) ? codexHome : join(home, '.codex');
 
 export const readFolders = (): Folders => ({
-  home: homedir(),
+  home: physicalPathNow(homedir()),
   product: appHomeDirectory(),
   userData: userDataDirectory('Varlune'),
   codexHome: codexHomeOf(process.env.CODEX_HOME),

@@ -3,6 +3,7 @@ import type { DesktopServices } from '#desktop/services/index.ts';
 import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { RendererDiagnostic } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
+import { physicalPath } from '../kit/physical-path.ts';
 import { computeSessionHash, type LocalCliDiagnostics } from './diagnostics/index.ts';
 import type { GuardedOperations } from './ipc/guarded-surface.ts';
 import { readLocalImage } from './resources/local-image.ts';
@@ -17,8 +18,8 @@ export const createHostOperations = ({ desktop, diagnostics }: HostOperationsOpt
   ({
     async selectWorkingDirectory() {
       const title = message(hostLocale(desktop.locale), 'localCliChat.chooseWorkingDirectory');
-      const [workingDirectory] = await desktop.dialogs.open({ title, select: 'folder' });
-      return succeeded(workingDirectory === undefined ? undefined : { workingDirectory });
+      const [chosen] = await desktop.dialogs.open({ title, select: 'folder' });
+      return succeeded(chosen === undefined ? undefined : { workingDirectory: await physicalPath(chosen) });
     },
 
     readLocalImage: async ({ path, mimeType }) => succeeded(await readLocalImage(path, mimeType)),

@@ -4,6 +4,7 @@ import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { errorCode } from '../../kit/errors.ts';
+import { physicalPath } from '../../kit/physical-path.ts';
 import { isWithin, normalizeWorkingDirectory } from '../history/working-directories.ts';
 
 const NAMES_A_DAY = 1000;
@@ -26,13 +27,16 @@ interface ChatFolder {
 export class DefaultDraftWorkingDirectory {
   readonly #options: DefaultDraftWorkingDirectoryOptions;
   readonly #root: string;
+  /** The same folder as those tell it who work there: a user's documents often lie behind a link. */
+  #physicalRoot: string;
   readonly #changes = new SerialQueue();
   /** By the composer for which a folder was made: the draft gets the one that its commands were listed for. */
   readonly #ofContext = new BoundedMap<string, ChatFolder>({ entries: 1000 });
 
   constructor(options: DefaultDraftWorkingDirectoryOptions) {
     this.#options = options;
-    this.#root = join(options.documentsDirectory, 'Varlune');
+    this.#root = this.#physicalRoot = join(options.documentsDirectory, 'Varlune');
+    void physicalPath(this.#root).then((path) => (this.#physicalRoot = path));
   }
 
   /** Makes the folder when there is none yet. Where that fails, the home directory serves. */
@@ -67,8 +71,10 @@ export class DefaultDraftWorkingDirectory {
 
   /** Whether a normalised folder is one of these, or lies in one. */
   isImplicitWorkingDirectory(directory: string, style: PathStyle): boolean {
-    const root = normalizeWorkingDirectory(this.#root, style);
-    return isWithin(root, directory) && chatFolder.test(directory.slice(root.length).replace(/^[\\/]+/, ''));
+    return [this.#physicalRoot, this.#root].some((path) => {
+      const root = normalizeWorkingDirectory(path, style);
+      return isWithin(root, directory) && chatFolder.test(directory.slice(root.length).replace(/^[\\/]+/, ''));
+    });
   }
 
   #folderOf(context: string): ChatFolder {
@@ -89,7 +95,9 @@ export class DefaultDraftWorkingDirectory {
   async #create(): Promise<string> {
     const now = this.#options.now?.() ?? new Date();
     const day = [now.getFullYear(), now.getMonth() + 1, now.getDate()];
-    const folder = join(this.#root, day.map((part) => String(part).padStart(2, '0')).join('-'));
+    await mkdir(this.#root, { recursive: true });
+    this.#physicalRoot = await physicalPath(this.#root);
+    const folder = join(this.#physicalRoot, day.map((part) => String(part).padStart(2, '0')).join('-'));
     await mkdir(folder, { recursive: true });
     for (let number = 1; number <= NAMES_A_DAY; number++) {
       const directory = join(folder, number === 1 ? 'new-chat' : `new-chat-${number}`);

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -65,6 +65,16 @@ test('each new chat gets a folder of its own, the same for everything about that
   expect(await unusable.resolve('chat')).toBe(homeDirectory);
   expect(await unusable.resolve('chat')).toBe(homeDirectory);
   expect(failures).toHaveLength(1);
+});
+
+test.skipIf(process.platform === 'win32')('documents behind a link have the folders that agents tell', async () => {
+  const documentsDirectory = join(folder, 'linked');
+  await mkdir(join(folder, 'disk'));
+  await symlink('disk', documentsDirectory);
+  const directories = new DefaultDraftWorkingDirectory({ documentsDirectory, homeDirectory: folder });
+  const made = await directories.resolve();
+  expect(made).toContain(join(await realpath(folder), 'disk/Varlune'));
+  expect(directories.isImplicitWorkingDirectory(made, 'posix')).toBe(true);
 });
 
 test('the folder of a chat that is left before it begins goes with its agent, unless something lies in it', async () => {
