@@ -172,6 +172,9 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
     const lost = whole.filter(({ itemId }) => !shown.some((item) => item.itemId === itemId && item.type !== 'error'));
     expect(lost.length, line).toBeLessThanOrEqual(line.includes('<command-name>') ? 2 : 1);
   }
+  const answer = lines.findLastIndex((line) => line.includes('"type":"assistant"'));
+  await store(lines.toSpliced(answer - 1, 2, lines[answer - 1]!.slice(0, 90) + lines[answer]));
+  expect((await items()).at(-1)?.itemId).toBe(whole.at(-1)!.itemId);
   const prompt = lines.findIndex((line) => line.includes('"say: three"') && line.includes('"uuid"'));
   await store(lines.with(prompt, '\0\0\0'));
   expect((await read(session)).turns.map(outline)[2]).toMatch(/Compacted \| error \| three$/);

@@ -13,7 +13,8 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
   const records: JsonObject[] = [];
   const stream = createReadStream(path, { highWaterMark: 1024 * 1024 });
   const onLine = (line: string): void => {
-    const record = jsonIn(line);
+    // What a full disk has cut off stands in one line with the record after it.
+    const record = jsonIn(line) ?? jsonIn(line.slice(line.lastIndexOf('{"parentUuid":')));
     if (isObject(record)) records.push(record);
   };
   await readAllLines(stream, onLine, Infinity);
