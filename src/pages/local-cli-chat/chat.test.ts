@@ -432,6 +432,21 @@ describe('sending', () => {
     expect(shownTexts()).toEqual(['first']);
   });
 
+  test('a new chat forgets no message of which nobody knows yet what became of it', async () => {
+    const { texts, kept } = keepTexts();
+    texts.set(`chat-waiting:1/${new Date().toISOString()}/new`, 'under way');
+    const former = reactive(kept(0));
+    const { host, chat } = await open(undefined, { kept: former });
+    const search = later<ReturnType<typeof errorResult>>();
+    host.answers.listSessions = () => search.promise;
+    Object.assign(former, { readings: 1 });
+    await settled();
+    await chat.startNewChat();
+    search.resolve(errorResult('history_read_failed'));
+    await settled();
+    expect(chat.activeEditor.value.text).toBe('under way');
+  });
+
   test('files go as handles, and come back as files when the handles are void', async () => {
     const signIn = reactive({ ...quietPorts(new FakeHost()).signIn });
     const { host, chat } = await open(undefined, { signIn });
@@ -753,6 +768,19 @@ describe('what is on screen', () => {
     expect(chat.activeSession.value).toBeUndefined();
     await chat.loadSessions();
     expect(chat.sessionListFor(chat.selectedGroup.value).items).toEqual([]);
+  });
+
+  test('what is being written for a session that somebody else deletes stays on screen', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('shared');
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    chat.updateText('half a thought');
+    host.sessions = [];
+    await host.bridge.setActiveSession({ operationId: crypto.randomUUID() });
+    await chat.reconcileSnapshot();
+    await settled();
+    expect([chat.activeSession.value, chat.activeEditor.value.text]).toEqual([undefined, 'half a thought']);
   });
 
   test('a folder that is gone is told of until it is back', async () => {

@@ -207,7 +207,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   ): void {
     const hasMissed = mirror.install(snapshot, isCurrent);
     unread.adopt(snapshot.unread);
+    const before = activeSession.value;
     follow(snapshot.activeSession, snapshot.revision);
+    // Somebody else may have deleted it.
+    if (before && !activeSession.value) void outcomes.leaveEnded(before);
     if (!hasMissed) return;
     histories.outdate();
     outcomes.lookForMissed();

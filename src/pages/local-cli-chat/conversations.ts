@@ -2,7 +2,6 @@
 import { computed, shallowReactive, shallowRef, toValue, triggerRef, type ShallowRef } from 'vue';
 import type {
   DraftSession,
-  MessagePart,
   PersistenceMode,
   QueueItem,
   ResultEnvelope,
@@ -53,6 +52,8 @@ export interface Beginning {
   readonly operationId: string;
   readonly submission: OptimisticSubmission;
 }
+
+type KnownInput = Pick<QueueItem, 'operationId' | 'parts'> & Partial<Pick<QueueItem, 'enqueuedAt'>>;
 
 /** Nothing when the message has not left. */
 type Sent = ResultEnvelope<SubmitMessageResult> | undefined;
@@ -324,22 +325,19 @@ export function createConversations({ calls, now, revision, answered, located, p
     if (before !== '') editor.value = applyEditorText(editor.value, `${before}\n\n${editor.value.text}`);
   }
 
-  /** A message that the page did not send itself, or no longer knows, returns like any other. */
-  function takeBackUnknown(
-    session: SessionRef,
-    operationId: string,
-    parts: readonly MessagePart[],
-    error?: UnifiedError,
-  ) {
+  /** A message that the page did not send itself, or no longer knows, is dealt with like any other. */
+  function learn(session: SessionRef, { operationId, parts, enqueuedAt }: KnownInput): Message | undefined {
     const content = contentOf(parts);
-    if (isEmptyEditor(content)) return;
+    if (isEmptyEditor(content)) return undefined;
     const conversation = ofSession(session);
-    const submission = { ...submissionOf(conversation, content), operationId };
-    const message: Message = { conversation, content, submission };
+    const { submittedAt, ...submission } = submissionOf(conversation, content);
+    const times = { submittedAt: enqueuedAt ?? submittedAt };
+    const message: Message = { conversation, content, submission: { ...submission, ...times, operationId } };
+    message.outcome = 'arrived';
     conversation.unstored.delete(operationId);
-    takeBack(message, error);
     messages.value.set(operationId, message);
     triggerRef(messages);
+    return message;
   }
 
   /** Nobody knows what came of it. */
@@ -533,7 +531,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     doubt,
     fail,
     takeBack,
-    takeBackUnknown,
+    learn,
     resume,
     stop,
     drop,

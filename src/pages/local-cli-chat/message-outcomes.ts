@@ -38,12 +38,14 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   /** The message left the queue without a turn: after a stop, with the agent, or because it was refused. */
   function noteSettled({ operationId, session, parts, status, ...event }: UnifiedEventOf<'input.settled'>): void {
     const error = event.error ?? (status === 'failed' ? inputDeliveryFailed : undefined);
-    const message = messages.value.get(operationId);
-    void leaveEnded(session);
-    if (!message) return conversations.takeBackUnknown(session, operationId, parts, error);
-    if (message.outcome === 'failed') return;
-    if (error?.code !== 'input_acceptance_unknown') return conversations.takeBack(message, error);
+    const waited = runtimeOf(snapshot.value, session)?.queue.find((item) => item.operationId === operationId);
+    const message = messages.value.get(operationId) ?? conversations.learn(session, { ...waited, operationId, parts });
+    if (isUnstored(session)) void leaveEnded(session);
+    if (!message) return;
+    const isReturned = message.outcome === 'failed';
+    if (!isReturned && error?.code !== 'input_acceptance_unknown') return conversations.takeBack(message, error);
     message.isGivenUp = true;
+    if (isReturned || !error) return;
     conversations.doubt(message, error);
     void lookFor(message);
   }
@@ -51,7 +53,10 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   /** The agents have ended with the former sign-in, and their queues with them. */
   function takeBackQueued(): void {
     for (const message of messages.value.values()) {
-      if (message.outcome === 'arrived') conversations.takeBack(message, inputDeliveryFailed);
+      if (message.outcome !== 'arrived') continue;
+      const session = message.conversation.session.value;
+      conversations.takeBack(message, inputDeliveryFailed);
+      if (session && isUnstored(session)) void leaveEnded(session);
     }
   }
 
@@ -106,11 +111,13 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   const hasEnded = (session: SessionRef): boolean =>
     histories.of(session).isMissing() && !runtimeOf(snapshot.value, session);
 
-  /** A chat may end with its first message; what was written for it is a new chat's again. */
+  /** A chat may end with its first message. */
+  const isUnstored = (session: SessionRef): boolean => !histories.of(session).stored.value;
+
+  /** What was written for a session that is no more is a new chat's. */
   async function leaveEnded(session: SessionRef): Promise<void> {
-    const history = histories.of(session);
-    if (history.stored.value || !(await readSnapshot())) return;
-    history.outdate();
+    if (!(await readSnapshot())) return;
+    histories.of(session).outdate();
     await histories.open(session);
     if (hasEnded(session)) conversations.find({ session }).forEach(conversations.leaveSession);
   }
@@ -193,6 +200,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     noteSettled,
     takeBackQueued,
     dropCancelled,
+    leaveEnded,
     findIn,
     dropStored,
     lookFor,
