@@ -279,6 +279,14 @@ test('an answer that is asked for anew replaces what was said of it, and its too
   expect(rendered(accepted(), ...lines)).toContain('runs: undefined (cancelled)\n');
 });
 
+test('a tool that a broken response has only begun does not fail the turn that goes on', () => {
+  const brokenOff = [begin('message-1'), beginBlock(toolUse('tool-1', 'Bash')), stream({ type: 'message_stop' })];
+  expect(rendered(accepted(), ...brokenOff, message('message-2', textBlock('Done.')), result())).toBe(`turn (completed)
+  user: Go on
+  runs: undefined (cancelled)
+  agent: Done.`);
+});
+
 test('subagents never write into the answer, nor stop the session when they outlive the turn', () => {
   const ofSubagent = { parent_tool_use_id: 'tool-1' };
   const aside = [stream({ type: 'message_start', message: { id: 'message-2' } }, ofSubagent), say('aside', ofSubagent)];

@@ -382,8 +382,7 @@ export class ClaudeEventConverter {
         ];
       }
       case 'message_stop':
-        turn.endMessage();
-        return [];
+        return turn.endMessage();
       default:
         return this.#unsupported(`stream:${type}`);
     }

@@ -26,15 +26,15 @@ export class ClaudeMessageBlockLedger {
     return this.#streamed.has(messageId);
   }
 
-  getBlock(messageId: string, index: number): JsonObject | undefined {
-    return this.#messages.get(messageId)?.get(index);
+  getStreamBlock(messageId: string, index: number): JsonObject | undefined {
+    return this.isStreamed(messageId) ? this.#messages.get(messageId)?.get(index) : undefined;
   }
 
   /** The streamed message that has shown this text already, be it under another id. */
   coveredStreamMessageId(messageId: string, position: number, block: JsonObject): string | undefined {
     if (block.type !== 'text') return undefined;
     const covers = (candidate: string): boolean => {
-      const shown = this.getBlock(candidate, position);
+      const shown = this.getStreamBlock(candidate, position);
       return shown?.type === 'text' && textOf(shown).startsWith(textOf(block));
     };
     if (this.isStreamed(messageId)) return covers(messageId) ? messageId : undefined;

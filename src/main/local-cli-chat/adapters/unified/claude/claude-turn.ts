@@ -99,8 +99,10 @@ export class ClaudeTurn {
     this.#latestMessageId = messageId;
   }
 
-  endMessage(): void {
+  /** Whole blocks have come by now. One that broke off never will: Claude Code goes on from there with another message. */
+  endMessage(): ConvertedInput[] {
     this.#writtenMessageId = undefined;
+    return this.#cancelUnfinishedToolUses();
   }
 
   beginBlock(index: number, native: JsonObject): ConvertedInput[] {
@@ -117,7 +119,7 @@ export class ClaudeTurn {
   }
 
   growBlock(index: number, delta: JsonObject): ConvertedInput[] {
-    const block = this.#ledger.getBlock(this.latestMessageId, index);
+    const block = this.#ledger.getStreamBlock(this.latestMessageId, index);
     const text = block && publicStreamDeltaText(block, delta);
     if (!text) return [];
     const itemId = `${this.latestMessageId}:${index}`;
@@ -129,7 +131,7 @@ export class ClaudeTurn {
   }
 
   endBlock(index: number): ConvertedInput[] {
-    const block = this.#ledger.getBlock(this.latestMessageId, index);
+    const block = this.#ledger.getStreamBlock(this.latestMessageId, index);
     if (!block) return [];
     const itemId = `${this.latestMessageId}:${index}`;
     this.#silentThoughts.delete(itemId);
