@@ -303,8 +303,11 @@ async function runInBackground(ms: number, toolUseId: string): Promise<void> {
   system('background_tasks_changed', { tasks: [] });
   system('task_updated', { task_id: id, patch: { status: isStopped ? 'killed' : status, end_time: Date.now() } });
   system('task_notification', { task_id: id, tool_use_id: toolUseId, status, summary: task.description });
-  if (!isStopped)
-    await inTurn(() => playTurn(() => say('The task has ended.'), { origin: { kind: 'task-notification' } }));
+  if (isStopped) return;
+  await inTurn(async () => {
+    await delay(50); // It takes a moment.
+    await playTurn(() => say('The task has ended.'), { origin: { kind: 'task-notification' } });
+  });
 }
 
 // ---- Commands ----

@@ -56,10 +56,12 @@ export interface NativeRuntimeHandle {
   readonly appliedRouteEvidence: RouteEvidence;
   readonly mcpStartup?: { readonly outcome: Promise<{ status: 'ready' | 'failed' | 'cancelled'; error?: unknown }> };
 
+  /** Answers nothing, and sends nothing, when a turn runs by then: agents begin some by themselves. */
   sendNative(
     input: NativeInput & { presentation?: 'internal_control' },
     permissionMode: PermissionMode,
-  ): Promise<DispatchOutcome>;
+    turnRuns: () => boolean,
+  ): Promise<DispatchOutcome | undefined>;
   interrupt(turn: { session: SessionRef; turnId: string }): Promise<unknown>;
   discardAcceptanceUnknown(input: { session: SessionRef; operationId: string }): void;
   changeModel(

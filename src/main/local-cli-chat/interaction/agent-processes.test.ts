@@ -92,7 +92,7 @@ async function start(vendorType: VendorType, own: Partial<SessionExecutionOption
   };
   const ends = () => events.flatMap((event) => (event.type === 'turn.completed' ? [event.status] : []));
   const ended = (count: number) => vi.waitFor(() => expect(ends().length).toBe(count), { timeout: 10_000 });
-  return { submit, ends, ended, launches };
+  return { submit, ends, ended, launches, events };
 }
 
 it.each(['claude_code', 'codex'] as const)(
@@ -129,6 +129,28 @@ it.each(['claude_code', 'codex'] as const)(
     expect(said()).toContain('three');
   },
 );
+
+it('shows each answer with its message, also when the agent goes on by itself between two', async () => {
+  const { submit, ended, events } = await start('claude_code');
+  const session = await submit('bg: 50\nslow: 5');
+  await submit('say: two', session);
+  await submit('say: three', session);
+  await ended(4);
+  const turns = events.flatMap((event) => (event.type === 'turn.completed' ? [event.turnId] : []));
+  const said = events.flatMap((event) =>
+    event.type === 'item.completed' && event.item.type === 'assistant_message'
+      ? event.item.parts.flatMap((part) => (part.type === 'text' ? [[turns.indexOf(event.turnId), part.text]] : []))
+      : [],
+  );
+  expect(new Map(said as [number, string][])).toEqual(
+    new Map([
+      [0, 'word '.repeat(5)],
+      [1, 'The task has ended.'],
+      [2, 'two'],
+      [3, 'three'],
+    ]),
+  );
+});
 
 it('starts a new chat anew when the credentials change before its first message', async () => {
   const { submit, ended, launches } = await start('claude_code', {

@@ -31,7 +31,7 @@ export class MessageDispatch {
   async prepare(
     record: SessionRuntimeRecord,
     { operationId, parts, context }: QueuedMessage<DispatchContext>,
-  ): Promise<() => Promise<DispatchOutcome>> {
+  ): Promise<() => Promise<DispatchOutcome | undefined>> {
     const { owner, draftId, presentation, command } = context;
     const { vendorType, session } = record;
     if (command && !(await command.isAvailable())) return refused({ category: 'protocol', code: EXPIRED_COMMAND });
@@ -65,11 +65,12 @@ const EXPIRED_COMMAND = 'composer_command_expired';
 async function handOver(
   record: SessionRuntimeRecord,
   input: NativeInput & { presentation?: 'internal_control' },
-): Promise<DispatchOutcome> {
+): Promise<DispatchOutcome | undefined> {
   const mode = record.permission.beginNextTurnMode();
   try {
-    const outcome = await record.ask((runtime) => runtime.sendNative(input, mode));
-    if (outcome.status === 'acceptance_unknown') record.doubtProcess();
+    const outcome = await record.ask((runtime) => runtime.sendNative(input, mode, () => record.turnRuns));
+    if (!outcome) record.permission.rejectNextTurnMode(mode);
+    if (outcome?.status === 'acceptance_unknown') record.doubtProcess();
     return outcome;
   } catch (failure) {
     record.permission.rejectNextTurnMode(mode);

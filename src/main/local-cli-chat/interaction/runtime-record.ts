@@ -19,7 +19,6 @@ import type { RuntimeLifecycleManager, SupervisedSession } from '../runtime/runt
 import { UnifiedEventReducer } from '../runtime/unified-event-reducer.ts';
 import { SessionExecutionError } from './execution-errors.ts';
 import type {
-  DispatchOutcome,
   NativeComposerEvent,
   NativeInteraction,
   NativeRuntimeHandle,
@@ -522,7 +521,9 @@ export class SessionRuntimeRecord
 
   // ---- What the queue needs ----
 
-  async beforeDispatch(message: QueuedMessage<DispatchContext>): Promise<(() => Promise<DispatchOutcome>) | undefined> {
+  async beforeDispatch(
+    message: QueuedMessage<DispatchContext>,
+  ): ReturnType<QueueRuntimePort<DispatchContext>['beforeDispatch']> {
     const failing = (failure: unknown) => () => Promise.reject(failure as Error);
     const { messages, configuration } = this.#host;
     const handOver = await messages.prepare(this, message).catch(failing);

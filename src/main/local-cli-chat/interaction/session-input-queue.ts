@@ -50,9 +50,10 @@ export interface QueueRuntimePort<Context> {
   report(record: Pick<DiagnosticRecord, 'level' | 'event'> & Record<string, unknown>): void;
   /**
    * Makes the message ready and brings the process up and in line with the wanted configuration. Answers how to hand the
-   * message over, or nothing when it has to be refused. Never fails.
+   * message over, or nothing when it has to be refused. Never fails. Handing it over answers nothing when the agent has
+   * begun a turn by itself, behind which the message waits.
    */
-  beforeDispatch(message: QueuedMessage<Context>): Promise<(() => Promise<DispatchOutcome>) | undefined>;
+  beforeDispatch(message: QueuedMessage<Context>): Promise<(() => Promise<DispatchOutcome | undefined>) | undefined>;
   interrupt(turnId: string): Promise<unknown>;
   /** Ends the process if it still works on that turn. */
   stopRuntimeAfterCancel(turnId: string): Promise<unknown>;
@@ -389,7 +390,7 @@ export class SessionInputQueue<Context> {
   /** Answers nothing when it is worth another try. */
   async #handOver(
     entry: Entry<Context>,
-    handOver: () => Promise<DispatchOutcome>,
+    handOver: () => Promise<DispatchOutcome | undefined>,
   ): Promise<DispatchOutcome | undefined> {
     entry.inHand = true;
     entry.item.state = 'waiting_acceptance';

@@ -15,6 +15,7 @@ import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
 import { parseContextUsageReport } from '../adapters/unified/context-usage.ts';
 import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../contract/native-runtime.ts';
+import { ClaudeOwnTurns } from './claude-own-turns.ts';
 import { ClaudePrompts } from './claude-prompts.ts';
 import {
   type McpStartupTracker,
@@ -51,6 +52,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   readonly #parts: ClaudeRuntimeParts;
   readonly #permissionMode: AgentPermissionMode;
   readonly #prompts: ClaudePrompts;
+  readonly #ownTurns: ClaudeOwnTurns;
   #claude!: ClaudeSession;
   /** The mode that the user has chosen last. */
   #wantedMode: PermissionMode;
@@ -66,6 +68,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     this.bridgeGeneration = parts.bridgeGeneration;
     this.#wantedMode = request.permissionMode;
     this.#permissionMode = new AgentPermissionMode(request.permissionMode);
+    this.#ownTurns = new ClaudeOwnTurns(parts.options.clock ?? systemClock);
     this.#prompts = new ClaudePrompts({
       runtimeInstanceId: this.runtimeInstanceId,
       ask: (interaction) => request.onInteraction(interaction),
@@ -146,13 +149,16 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   async sendNative(
     input: Parameters<NativeRuntimeHandle['sendNative']>[0],
     mode: PermissionMode,
-  ): Promise<DispatchOutcome> {
+    turnRuns: () => boolean,
+  ): Promise<DispatchOutcome | undefined> {
     const { converter, output } = this.#parts;
     const { operationId } = input;
     if (input.vendorType !== 'claude_code' || !isSameSession(input.session, this.session)) {
       throw new Error('provider_unavailable');
     }
     await this.#applyPermissionMode(mode);
+    await this.#ownTurns.begun(turnRuns);
+    if (turnRuns()) return undefined;
 
     if (input.presentation === 'internal_control') converter.registerInternalControlOperation(operationId);
     try {
@@ -365,6 +371,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const operationId = 'operationId' in event ? event.operationId : undefined;
     output.trace('adapter', event, { operationId });
     this.#noteStart(event);
+    this.#ownTurns.follow(event);
     this.#hearPrompts(event);
 
     output.pass(converter.convert(event, line), line, operationId);

@@ -110,7 +110,9 @@ it('tells a refused message from one that may be at work', async () => {
   expect(await outcome).toEqual({ status: 'acceptance_unknown' });
   const foreign = { ...runtime.session, nativeSessionId: 'another' };
   const input = { vendorType: 'codex', session: foreign, operationId: 'o', content: [] } as const;
-  await expect(runtime.sendNative({ ...input, content: [] }, 'ask')).rejects.toThrow('provider_unavailable');
+  await expect(runtime.sendNative({ ...input, content: [] }, 'ask', () => false)).rejects.toThrow(
+    'provider_unavailable',
+  );
 });
 
 it('reports a crash after everything that was said before', async () => {

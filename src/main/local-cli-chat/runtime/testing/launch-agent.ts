@@ -105,13 +105,15 @@ export async function launchAgent(
 
 let operations = 0;
 
-export const send = (runtime: NativeRuntimeHandle, text: string, mode: PermissionMode = 'ask') => {
+export async function send(runtime: NativeRuntimeHandle, text: string, mode: PermissionMode = 'ask') {
   const { session } = runtime;
   const message = { session, operationId: `operation-${++operations}` };
-  return runtime.sendNative(
+  const outcome = await runtime.sendNative(
     session.vendorType === 'codex'
       ? { ...message, vendorType: 'codex', content: [{ type: 'text', text, text_elements: [] }] }
       : { ...message, vendorType: 'claude_code', content: [{ type: 'text', text }] },
     mode,
+    () => false,
   );
-};
+  return outcome!;
+}
