@@ -34,9 +34,13 @@ test('the browser is the chosen one, else the first known one, else a line that 
 });
 
 test.each([
-  [{}, 'C.UTF-8'],
-  [{ LANG: 'en_US.UTF-8', LC_ALL: 'C' }, 'C.UTF-8'],
-  [{ LANG: 'zh_CN.utf8' }, undefined],
-])('with %s the browser gets the locale %s', (environment, expected) =>
-  expect(browserEnvironment(environment, 'linux').LC_ALL).toBe(expected),
-);
+  [{}, '/home/ann', 'C.UTF-8'],
+  [{ LANG: 'en_US.UTF-8', LC_ALL: 'C' }, '/home/ann', 'C.UTF-8'],
+  [{ LANG: 'zh_CN.utf8' }, '/home/ann', undefined],
+  [{ LANG: 'C.UTF-8' }, '/home/josé', undefined],
+  // Named, but not installed.
+  [{ LANG: 'xx_XX.UTF-8' }, '/home/josé', 'C.UTF-8'],
+])('with %s and the folder %s the browser gets the locale %s', (environment, folder, expected) => {
+  const { PATH } = process.env;
+  expect(browserEnvironment({ PATH, ...environment }, folder, 'linux').LC_ALL).toBe(expected);
+});

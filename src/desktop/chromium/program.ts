@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { accessSync, constants, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import type { TlsRelay } from './tls-relay.ts';
@@ -53,10 +54,20 @@ function isProgram(path: string): boolean {
 }
 
 /** Without UTF-8 the browser's storage fails in a folder with other than English letters, and the window stays blank. */
-export function browserEnvironment(environment: Environment, platform = process.platform): Environment {
+export function browserEnvironment(environment: Environment, folder: string, platform = process.platform): Environment {
   const { LC_ALL, LC_CTYPE, LANG } = environment;
-  if (platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return environment;
-  return { ...environment, LC_ALL: 'C.UTF-8' };
+  if (platform !== 'linux') return environment;
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') && (isEnglish(folder) || isInstalled(environment));
+  return isUtf8 ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
+}
+
+const isEnglish = (path: string): boolean => Buffer.byteLength(path) === path.length;
+
+/** Whether this computer has the locale that the environment names. */
+function isInstalled(environment: Environment): boolean {
+  const env = environment as NodeJS.ProcessEnv;
+  const { stdout } = spawnSync('locale', ['charmap'], { env, encoding: 'utf8' });
+  return !stdout || stdout.startsWith('UTF-8');
 }
 
 export interface FlagOptions {
