@@ -728,6 +728,20 @@ describe('what is on screen', () => {
     expect(end.mock.calls).toMatchObject([[{ session: host.arrivals[0]!.session }, expect.anything()]]);
   });
 
+  test('an agent is asked about itself and its folder once it has said its first words', async () => {
+    const { host, chat } = await open();
+    const asked: string[] = [];
+    host.answers.refreshContextUsage = () => (asked.push('usage'), succeeded(undefined));
+    host.answers.getSessionGitSummary = () => (asked.push('git'), errorResult('native_session_missing'));
+    chat.updateText('hello');
+    await chat.send({ selection });
+    await settled();
+    expect(asked).toEqual([]);
+    host.speak(host.sessions[0]!, 'Hi');
+    await settled();
+    expect(asked).toEqual(['usage', 'git']);
+  });
+
   test('a fork opens unless the user has opened something else', async () => {
     const host = new FakeHost();
     const [one, two, fork] = ['1', '2', 'fork'].map((id) => host.addSession(id).ref);

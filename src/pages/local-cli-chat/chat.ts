@@ -268,10 +268,25 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     const session = activeSession.value;
     if (!session) return;
     const isClaude = session.vendorType === 'claude_code';
-    if (isClaude) refreshContextUsageIfStale(session);
+    const firstWords = answered(session);
+    if (isClaude) void firstWords.then(() => refreshContextUsageIfStale(session));
     await histories.open(session);
     // Starting git holds up the host: the conversation comes first.
-    if (isClaude && isOnScreen(session)) void details.getSessionGitSummary(session, force);
+    void firstWords.then(() => {
+      if (isClaude && isOnScreen(session)) void details.getSessionGitSummary(session, force);
+    });
+  }
+
+  /** An agent that is asked about itself before its first words says them later. */
+  async function answered(session: SessionRef): Promise<void> {
+    const isAnswered = (): boolean => {
+      const { currentTurn } = runtimeNow(session) ?? {};
+      if (currentTurn?.status === 'running') return currentTurn.items.some(({ type }) => type !== 'user_message');
+      const messages = conversations.messagesOf(conversations.ofSession(session));
+      return messages.every(({ outcome, submission }) => outcome !== 'arrived' || submission.queueItemId);
+    };
+    if (isAnswered()) return;
+    await new Promise((resolve) => watch(isAnswered, resolve, { flush: 'sync', once: true }));
   }
 
   function refreshContextUsageIfStale(session: SessionRef): void {
