@@ -9,7 +9,8 @@ const writes = new Scope();
 export async function loadStoredTokens(): Promise<AuthTokens> {
   const stored = readStored(storageKey);
   if (stored === null) return noTokens;
-  const inClear = tokensFrom(stored);
+  // Each start would begin with an exception, and these are dear.
+  const inClear = stored.startsWith('{') ? tokensFrom(stored) : undefined;
   if (!inClear) return tokensFrom(await secret('decrypt', stored)) ?? noTokens;
   await saveTokens(inClear);
   return inClear;

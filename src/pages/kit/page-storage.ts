@@ -24,8 +24,10 @@ export function writeStored(key: string, value: string | null, lifetime: Lifetim
 
 /** `undefined` for a text that is no JSON. */
 export function parseJson(text: string | null | undefined): unknown {
+  // An exception is dear: the browser looks up its place in the whole script.
+  if (!text) return undefined;
   try {
-    return JSON.parse(text ?? '');
+    return JSON.parse(text);
   } catch {
     return undefined;
   }
