@@ -3,25 +3,35 @@ import vue from '@vitejs/plugin-vue';
 import { defineConfig, type Plugin } from 'vite';
 import { finishedSkins } from './dev/look/finished-skins.ts';
 
-/** The letters of the first screen come with its scripts: else it is laid out in another font first. */
-const firstLetters: Plugin = {
-  name: 'first-letters',
+/** What the first screen needs, in the order in which it is needed. With other letters it would be laid out twice. */
+const FIRST = [
+  {
+    files: /harmonyos-sans-sc-(regular|medium)-0-[^/]+\.woff2$/,
+    attrs: { rel: 'preload', as: 'font', type: 'font/woff2' },
+  },
+  { files: /start-[^/]+\.css$/, attrs: { rel: 'stylesheet' } },
+  { files: /(rolldown-runtime|libraries|texts|stores|start)-[^/]+\.js$/, attrs: { rel: 'modulepreload' } },
+];
+const firstScreen: Plugin = {
+  name: 'first-screen',
   transformIndexHtml: {
     order: 'post',
     handler: (_, { bundle = {} }) =>
-      Object.keys(bundle)
-        .filter((file) => /harmonyos-sans-sc-(regular|medium)-0-[^/]+\.woff2$/.test(file))
-        .map((file) => ({
-          tag: 'link',
-          injectTo: 'head',
-          attrs: { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `/${file}` },
-        })),
+      FIRST.flatMap(({ files, attrs }) =>
+        Object.keys(bundle)
+          .filter((file) => files.test(file))
+          .map((file) => ({
+            tag: 'link',
+            injectTo: 'head',
+            attrs: { ...attrs, crossorigin: true, href: `/${file}` },
+          })),
+      ),
   },
 };
 
 export default defineConfig({
   root: fileURLToPath(new URL('src/pages', import.meta.url)),
-  plugins: [vue(), finishedSkins(), firstLetters],
+  plugins: [vue(), finishedSkins(), firstScreen],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: false,
@@ -32,6 +42,11 @@ export default defineConfig({
         // What the first screen needs comes in few pieces: each request takes its turn in the host, which is busy then.
         codeSplitting: {
           groups: [
+            {
+              name: 'first',
+              test: /preload-helper|src.pages.(first-composer|kit.(page-storage|input-method))\.ts/,
+              priority: 2,
+            },
             // Apart, as the browser compiles each piece in a thread of its own.
             {
               name: 'libraries',
@@ -46,7 +61,7 @@ export default defineConfig({
               test: /src.pages.(assets.(icons.index|builtin-assets)|local-cli-chat.index|stores.billing.billing-session)\.ts/,
               priority: 1,
             },
-            { name: 'start', test: /src.pages.(main\.ts|views.local-cli.LocalCli\w+View\.vue)$/ },
+            { name: 'start', test: /src.pages.(start\.ts|views.local-cli.LocalCli\w+View\.vue)$/ },
           ],
         },
       },

@@ -4,6 +4,7 @@ import { createApp, watch } from 'vue';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import App from './App.vue';
 import { useAuthStore } from './auth/index.ts';
+import { coverFirstComposer, isFirstComposerShown } from './first-composer.ts';
 import { catchLinks } from './kit/links.ts';
 import { useLocalCliChatStore } from './local-cli-chat/index.ts';
 import { appRouter } from './router/index.ts';
@@ -12,6 +13,8 @@ import { synchronizeOfficialModelCatalog } from './stores/models/official-models
 import { useStartupStore } from './stores/startup.ts';
 
 const LONGEST_BLANK_MS = 250;
+/** With something to write in. */
+const LONGEST_BARE_MS = 2000;
 
 catchLinks(window);
 const application = createApp(App).use(createPinia()).use(appRouter);
@@ -19,9 +22,10 @@ const application = createApp(App).use(createPinia()).use(appRouter);
 // Mostly the host has the answers ready, and what is drawn first is what the user gets to see.
 const answers = prepareChat();
 await applyInitialSkin();
-await boundedWait(answers, LONGEST_BLANK_MS).catch(() => {});
+await boundedWait(answers, isFirstComposerShown() ? LONGEST_BARE_MS : LONGEST_BLANK_MS).catch(() => {});
 
 application.use({ install: installSkins }).mount('#app');
+coverFirstComposer();
 
 /** For whoever is signed in already: a new message can be written as soon as there is a composer. */
 async function prepareChat(): Promise<void> {

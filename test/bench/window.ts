@@ -26,6 +26,7 @@ export async function benchWindow(report: Report): Promise<void> {
   await installAgents();
   const desk = await Desk.ready();
   try {
+    await untilFirstComposer(desk);
     await desk.quit();
     await storeLongConversation(desk);
     await storeCodexSession(desk, EMAIL, 'say: Stored by Codex.');
@@ -67,12 +68,33 @@ async function benchStart(report: Report, desk: Desk, agents: readonly AgentAlon
   desk.program = await startProgram(desk.surroundings, desk.profile, ['npm', 'start', '--']);
   report('from npm start to the window with its page, of 3 s', (performance.now() - start) / 3000, 1);
   desk.workbench = new Workbench(desk.page, desk.surroundings);
+  const writable = (await typeAtOnce(desk)) - start;
+  report('from npm start to a composer that takes keys, beside the start of a bare Chromium window', writable / bare);
   // The model can be chosen as soon as a message can be sent.
   await desk.page.waitForSelector('[data-skin-id="localCliExecutionSelector-trigger"]:enabled');
   const time = performance.now() - start;
-  const what = 'from npm start to a usable composer, beside the start of';
+  const arrived = await desk.workbench.composer.inputValue();
+  if (arrived !== 'x') throw new Error(`Of the key that was typed at once "${arrived}" has arrived`);
+  await desk.workbench.composer.fill('');
+  const what = 'from npm start to a message that can be sent, beside the start of';
   report(`${what} a bare Chromium window`, time / bare);
   for (const { name, readyMs } of agents) report(`${what} ${name} alone`, time / readyMs);
+}
+
+/** The window has been started in this language before. */
+async function untilFirstComposer({ page }: Desk): Promise<void> {
+  await page.goto(new URL('/', page.url()).href);
+  await page.waitForFunction(() => localStorage.getItem('varlune_first_composer'));
+}
+
+/** Answers when the first key was taken. Until a page has drawn something, the browser throws them away. */
+async function typeAtOnce({ page }: Desk): Promise<number> {
+  for (;;) {
+    await page.keyboard.press('x');
+    const time = performance.now();
+    const isTaken = await page.evaluate(() => (document.activeElement as HTMLTextAreaElement | null)?.value === 'x');
+    if (isTaken) return time;
+  }
 }
 
 function reportMemory(report: Report, { program }: Desk, when: string, agents: readonly AgentAlone[]): void {
