@@ -36,7 +36,7 @@ const idOf = (kind: Parameters<typeof publicActivityId>[1], nativeId: string) =>
 
 test('a subagent in the background runs on after its call, and a notification ends it', () => {
   const { projector, read, summary } = session();
-  const prompt = { prompt: 'Look around', description: 'An errand', run_in_background: true };
+  const prompt = { prompt: 'Look around', description: 'An errand' };
   read(calls(['tool-1', 'Agent', prompt]), returns('tool-1', { status: 'async_launched', agentId: 'agent-1' }));
   const running = { title: 'An errand', description: 'Look around', mode: 'background', status: 'running' };
   expect(summary().subagents).toMatchObject([{ ...running, childTranscriptAvailable: true, startedAt: timestamp }]);

@@ -230,7 +230,14 @@ export class ClaudeSessionActivityProjector {
       return;
     }
     const nativeTaskId = isLive ? (backgroundId ?? activity.nativeTaskId) : activity.nativeTaskId;
-    this.#work.put({ ...known, status: 'running', stoppable: isLive && nativeTaskId !== undefined, nativeTaskId });
+    this.#work.put({
+      ...known,
+      status: 'running',
+      stoppable: isLive && nativeTaskId !== undefined,
+      // Unless told otherwise, Claude Code does not wait for its subagents.
+      mode: 'background',
+      nativeTaskId,
+    });
     if (isLive && nativeTaskId) this.#idOfNativeTask.set(nativeTaskId, activity.activityId);
   }
 
