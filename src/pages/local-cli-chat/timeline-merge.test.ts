@@ -99,7 +99,14 @@ test('turns that the history does not have stand where they were seen', () => {
   const anchors = { b: { afterTurnId: 'a' }, c: { afterTurnId: 'b' } };
   expect(mergeSeenTurns(history, seen, anchors).map(({ turnId }) => turnId)).toEqual(['a', 'b', 'c', 'd']);
   const lost = { b: { afterTurnId: 'x' }, c: { afterTurnId: 'y' } };
-  expect(mergeSeenTurns(history, seen, lost).map(({ turnId }) => turnId)).toEqual(['a', 'd', 'c', 'b']);
+  expect(mergeSeenTurns(history, seen, lost).map(({ turnId }) => turnId)).toEqual(['a', 'b', 'c', 'd']);
+  // A message that no agent got stays between them, whichever of their ids the anchor has.
+  const unsent = turn('input:b', 10, [asked('b')], { status: 'failed' });
+  for (const merged of [
+    mergeSeenTurns(history, [unsent], { 'input:b': { afterTurnId: 'd' } }),
+    mergeEndedTurn(history, unsent),
+  ])
+    expect(merged.map(({ turnId }) => turnId)).toEqual(['a', 'input:b', 'd']);
 });
 
 test('answers stay among the work that they belong to', () => {

@@ -11,6 +11,7 @@ import {
   isPeerEcho,
   isRetriedSuccess,
   isSpoken,
+  isUnsent,
   type TerminalTurnAnchor,
   type TurnAnchors,
 } from './turn-matching.ts';
@@ -33,7 +34,7 @@ export function mergeSeenTurns(
       if (match) {
         claimed.add(match.turnId);
         turns[placeOf(turns, match.turnId)] = mergeMatchedTurns(turn, match);
-      } else if (isPlaceable(turns, turn, anchor)) insertTurn(turns, turn, anchor);
+      } else if (!isUnsent(turn.turnId) && isPlaceable(turns, turn, anchor)) insertTurn(turns, turn, anchor);
       else return true;
       return false;
     });
@@ -53,7 +54,7 @@ export function mergeEndedTurn(turns: readonly UnifiedTurn[], ended: UnifiedTurn
   if (shared >= 0) return replaced(turns, shared, (turn) => mergeMatchedTurns(ended, turn), ended);
   const alike = turns.findLastIndex((turn) => isLiveLooseMatch(ended, turn));
   if (alike >= 0) return replaced(turns, alike, (turn) => mergeTurnVersions(turn, ended), ended);
-  return [...turns, ended];
+  return turns.toSpliced(placeByTime(turns, ended), 0, ended);
 }
 
 function replaced(
@@ -114,5 +115,11 @@ function insertTurn(turns: UnifiedTurn[], turn: UnifiedTurn, anchor: TerminalTur
     return;
   }
   const [after, before] = [placeOf(turns, anchor.afterTurnId), placeOf(turns, anchor.beforeTurnId)];
-  turns.splice(after >= 0 ? after + 1 : before >= 0 ? before : turns.length, 0, turn);
+  turns.splice(after >= 0 ? after + 1 : before >= 0 ? before : placeByTime(turns, turn), 0, turn);
+}
+
+/** Behind the last one that did not begin later. */
+function placeByTime(turns: readonly UnifiedTurn[], { startedAt = '' }: UnifiedTurn): number {
+  const start = Date.parse(startedAt);
+  return turns.findLastIndex((turn) => !(Date.parse(turn.startedAt ?? '') > start)) + 1;
 }

@@ -18,6 +18,10 @@ export function createTimeline(
     (history.value?.lastTurns(currentTurn.value) ?? []).filter((turn) => !isReturned(turn)),
   );
 
+  /** The message is in the composer again. */
+  const isGivenBack = (operationId: string): boolean =>
+    messages.value.some(({ outcome, submission }) => outcome === 'failed' && submission.operationId === operationId);
+
   /** The history may be ahead of the runtime, and tell behind its turn what the queue still holds. */
   const activeQueue = computed<readonly QueueItem[]>(() => {
     const [turns, current, queue] = [activeTimelineTurns.value, currentTurn.value, runtime.value?.queue ?? []];
@@ -27,6 +31,7 @@ export function createTimeline(
       : -1;
     const later = turns.slice(place + 1);
     return queue.filter(({ operationId, parts, enqueuedAt: submittedAt }) => {
+      if (isGivenBack(operationId)) return false;
       const text = parts.flatMap((part) => (part.type === 'text' ? [part.text] : [])).join('\n');
       const sent = { operationId, text, submittedAt };
       return !turns.some((turn) => isTurnOf(turn, sent)) && !later.some((turn) => tellsOf(turn, sent));

@@ -173,6 +173,17 @@ export class FakeHost {
     if (next) this.submit(session, next.operationId, next.parts);
   }
 
+  /** The agent dies amid its work, and what waited for it is given up. */
+  crash(session: FakeSession): void {
+    const turn = session.turns.at(-1);
+    if (turn?.status !== 'running') return;
+    this.publish(session, { ...turn, status: 'interrupted', completedAt: this.#now() });
+    for (const { operationId, parts } of session.queue.splice(0)) {
+      this.emit({ type: 'input.settled', ...this.#run(session), operationId, parts, status: 'failed' });
+    }
+    this.publish(session);
+  }
+
   /** The agent writes its store, where some number their turns and messages anew. */
   store(session: FakeSession): void {
     session.stored = session.isRenumbered ? session.turns.map(renumbered) : [...session.turns];

@@ -87,6 +87,7 @@ function createWorld(): World {
       (pick) => on(host.sessions, pick, (session) => host.speak(session, `${++count} `, { anew: pick % 4 === 0 })),
     ],
     finish: [5, (pick) => on(host.sessions, pick, (session) => host.finish(session))],
+    crash: [0.7, (pick) => on(host.sessions, pick, (session) => host.crash(session))],
     store: [3, (pick) => on(host.sessions, pick, (session) => host.store(session))],
     release: [3, (pick) => on(host.sessions, pick, release)],
     serve: [4, (pick) => on(host.requests, pick, (request) => request.serve())],
