@@ -26,6 +26,8 @@ export interface ClaudeArguments {
   mcpServers?: Record<string, ClaudeMcpServer>;
   /** Nothing runs that the working directory brings along. */
   ignoresFolderSettings?: boolean;
+  /** The user has said for how long Claude Code keeps conversations. */
+  hasChosenRetention?: boolean;
   /** For a session that only tells its commands and skills: no hooks, no MCP servers. */
   metadataDiscovery?: boolean;
 }
@@ -38,6 +40,8 @@ const STREAM_ARGUMENTS = [
 
 /** The user's own helper gives a key for somebody else; Claude Code would send it along with ours. */
 const NO_OTHER_KEY = { apiKeyHelper: '' };
+/** By itself every session deletes the conversations of all in which nothing has happened for thirty days. */
+const KEEP_CONVERSATIONS = { cleanupPeriodDays: 36_500 };
 /** Takes back whatever else the settings of a folder would run. */
 const NO_PROGRAMS = { disableAllHooks: true, otelHeadersHelper: '', awsAuthRefresh: '' };
 
@@ -50,6 +54,7 @@ export function buildClaudeCliArguments(options: ClaudeArguments): string[] {
   const settings = {
     ...(availableModels && { availableModels }),
     ...NO_OTHER_KEY,
+    ...(!options.hasChosenRetention && KEEP_CONVERSATIONS),
     ...(metadataDiscovery && NO_PROGRAMS),
   };
   return [

@@ -39,23 +39,26 @@ const bridgeBinding = { baseUrl: 'http://127.0.0.1:7', secret: 's1', assertCurre
 const session: ClaudeArguments = { nativeSessionId: 'id', resume: false, ephemeral: false, permissionMode: 'ask' };
 
 test.each<[Partial<ClaudeArguments>, string]>([
-  [{}, 'user,project,local --settings {"apiKeyHelper":""} --session-id id --permission-mode default'],
   [
-    { resume: true, permissionMode: 'full_access', availableModels: ['m1', 'm2'] },
-    'user,project,local --settings {"availableModels":["m1","m2"],"apiKeyHelper":""} --resume id --permission-mode bypassPermissions',
+    {},
+    'user,project,local --settings {"apiKeyHelper":"","cleanupPeriodDays":36500} --session-id id --permission-mode default',
   ],
   [
-    { ignoresFolderSettings: true },
+    { resume: true, permissionMode: 'full_access', availableModels: ['m1', 'm2'] },
+    'user,project,local --settings {"availableModels":["m1","m2"],"apiKeyHelper":"","cleanupPeriodDays":36500} --resume id --permission-mode bypassPermissions',
+  ],
+  [
+    { ignoresFolderSettings: true, hasChosenRetention: true },
     'user --strict-mcp-config --settings {"apiKeyHelper":""} --session-id id --permission-mode default',
   ],
   [
     { mcpServers: { own: { type: 'stdio', command: 'node', args: ['own.mjs'] } } },
-    'user,project,local --settings {"apiKeyHelper":""} --mcp-config {"mcpServers":{"own":{"type":"stdio",' +
+    'user,project,local --settings {"apiKeyHelper":"","cleanupPeriodDays":36500} --mcp-config {"mcpServers":{"own":{"type":"stdio",' +
       '"command":"node","args":["own.mjs"]}}} --session-id id --permission-mode default',
   ],
   [
     { ephemeral: true, metadataDiscovery: true, appendSystemPrompt: 'Hi' },
-    'user,project,local --append-system-prompt Hi --settings {"apiKeyHelper":"","disableAllHooks":true,' +
+    'user,project,local --append-system-prompt Hi --settings {"apiKeyHelper":"","cleanupPeriodDays":36500,"disableAllHooks":true,' +
       '"otelHeadersHelper":"","awsAuthRefresh":""} --mcp-config {"mcpServers":{}} --strict-mcp-config --no-session-persistence --session-id id --permission-mode default',
   ],
 ])('the arguments of %o', (options, end) => {

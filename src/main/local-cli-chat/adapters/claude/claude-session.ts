@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { boundedWait, type Clock, delay, systemClock } from '#app-shared/base/clock.ts';
 import {
   type ManagedCliInvocation,
@@ -34,7 +37,7 @@ import {
   type SkillsAnswer,
   titleOutcome,
 } from './control-answers.ts';
-import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
+import { isObject, jsonIn, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import {
   adoptConfirmedRouteSettings,
   effectiveMaxContextTokens,
@@ -62,6 +65,11 @@ const confirmation = (of: string) => ({
   timeout: `${of}_confirmation_timeout`,
   mismatch: `${of}_confirmation_mismatch`,
 });
+
+async function hasChosenRetention(): Promise<boolean> {
+  const settings = await readFile(join(homedir(), '.claude', 'settings.json'), 'utf8').catch(() => '');
+  return objectIn(jsonIn(settings)).cleanupPeriodDays !== undefined;
+}
 
 /** One Claude Code process that speaks JSON lines. A closed session never opens again. */
 export class ClaudeSession {
@@ -92,7 +100,7 @@ export class ClaudeSession {
   /** Claude Code takes a while to start. What it is asked meanwhile it answers in that order, as soon as it can. */
   static async start(options: ClaudeSessionOptions): Promise<ClaudeSession> {
     try {
-      const args = buildClaudeCliArguments(options);
+      const args = buildClaudeCliArguments({ ...options, hasChosenRetention: await hasChosenRetention() });
       const invocation = await resolveManagedCliInvocation('claude_code', options.cliPath, args);
       return new ClaudeSession(options, invocation);
     } catch (error) {
