@@ -132,8 +132,8 @@ export class SessionRuntimeRecord
   #features: readonly RuntimeFeature[] = [];
   #link?: AgentLink;
   #sessionHash?: string;
-  /** The agent itself has told of the end of a turn. */
-  #hasEndedTurn = false;
+  /** One that was cut off may have left nothing. */
+  #hasCompletedTurn = false;
   /** Its last turn went on after the user had cancelled it. */
   #hasIgnoredCancel = false;
   /** Why the process was stopped, for the diagnostics. */
@@ -300,7 +300,7 @@ export class SessionRuntimeRecord
   async launch(caller?: Caller): Promise<AgentLink> {
     const isNew = this.#nativeSessionId === undefined;
     if (!this.started) return this.#launch(isNew ? 'start' : 'resume', caller);
-    if (!isNew || this.vendorType !== 'claude_code' || this.#hasEndedTurn) return this.#launch('resume', caller);
+    if (!isNew || this.vendorType !== 'claude_code' || this.#hasCompletedTurn) return this.#launch('resume', caller);
     // Claude Code keeps nothing of a new session until a moment into its first turn, and then there is nothing to resume.
     if (!this.snapshot.currentTurn) return this.#launch('start', caller);
     try {
@@ -509,7 +509,7 @@ export class SessionRuntimeRecord
     }
     if (entering) this.queue.applyRuntimeInput(entering, this.#keepsQueued);
     if (input.type !== 'turn.completed') return;
-    this.#hasEndedTurn = true;
+    this.#hasCompletedTurn ||= input.status === 'completed';
     this.#host.configuration.catchUp(this);
   }
 

@@ -361,10 +361,13 @@ it('begins a new session again when its agent died before it had kept anything',
   const submit = (operationId: string) => controller.submitMessage(message(operationId, { session: begun }), 1);
   agents[0]!.exit();
   expect(await submit('second')).toMatchObject({ data: { status: 'accepted', session: begun } });
-
-  endTurn(agents[1]!, 'second', 'completed');
+  endTurn(agents[1]!, 'second', 'cancelled');
   agents[1]!.exit();
-  expect(await submit('third')).toMatchObject({ ok: false });
+  expect(await submit('third')).toMatchObject({ data: { status: 'accepted', session: begun } });
+
+  endTurn(agents[2]!, 'third', 'completed');
+  agents[2]!.exit();
+  expect(await submit('fourth')).toMatchObject({ ok: false });
 });
 
 it('follows the account in its permission mode, except where a paired browser has chosen one for its chat', async () => {
