@@ -447,7 +447,7 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe('under way');
   });
 
-  test('files go as handles, and come back as files when the handles are void', async () => {
+  test('files go as handles, and come back as files when the handles and the draft are void', async () => {
     const signIn = reactive({ ...quietPorts(new FakeHost()).signIn });
     const { host, chat } = await open(undefined, { signIn });
     const file = new File(['1'], 'notes.txt');
@@ -459,6 +459,7 @@ describe('sending', () => {
     signIn.localCliAuthenticationGeneration++;
     await chat.initialize();
     expect(chat.activeEditor.value).toMatchObject({ pendingFiles: [{ file }], resources: [] });
+    expect(chat.activeDraft.value).toBeUndefined();
   });
 
   test('files that had to wait are for the session that they were written in, not for the one on screen', async () => {

@@ -510,9 +510,9 @@ export function createConversations({ calls, now, revision, answered, located, p
       return isSession || (draftId !== undefined && conversation.draft.value?.draftId === draftId);
     });
 
-  /** The host's handles are no longer valid. */
+  /** The host has forgotten the drafts, and its handles are no longer valid. */
   function renewResources(): void {
-    for (const { editor } of all()) editor.value = withFilesAgain(editor.value);
+    for (const conversation of all()) giveUpDraft(conversation);
   }
 
   return {
