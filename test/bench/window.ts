@@ -20,6 +20,7 @@ const FRAME_MS = 50;
 const KEY_MS = 16;
 /** The host has done what it does after its start. */
 const IDLE_AFTER_MS = 5000;
+const KEYS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789';
 
 /** What the user waits for in the real window, with the real agents. */
 export async function benchWindow(report: Report): Promise<void> {
@@ -32,6 +33,7 @@ export async function benchWindow(report: Report): Promise<void> {
     await storeCodexSession(desk, EMAIL, 'say: Stored by Codex.');
     const agents = await agentsAlone(desk);
 
+    await benchFirstKey(report, desk);
     await benchStart(report, desk, agents);
     await delay(IDLE_AFTER_MS);
     reportMemory(report, desk, 'when idle', agents);
@@ -68,14 +70,9 @@ async function benchStart(report: Report, desk: Desk, agents: readonly AgentAlon
   desk.program = await startProgram(desk.surroundings, desk.profile, ['npm', 'start', '--']);
   report('from npm start to the window with its page, of 3 s', (performance.now() - start) / 3000, 1);
   desk.workbench = new Workbench(desk.page, desk.surroundings);
-  const writable = (await typeAtOnce(desk)) - start;
-  report('from npm start to a composer that takes keys, beside the start of a bare Chromium window', writable / bare);
   // The model can be chosen as soon as a message can be sent.
   await desk.page.waitForSelector('[data-skin-id="localCliExecutionSelector-trigger"]:enabled');
   const time = performance.now() - start;
-  const arrived = await desk.workbench.composer.inputValue();
-  if (arrived !== 'x') throw new Error(`Of the key that was typed at once "${arrived}" has arrived`);
-  await desk.workbench.composer.fill('');
   const what = 'from npm start to a message that can be sent, beside the start of';
   report(`${what} a bare Chromium window`, time / bare);
   for (const { name, readyMs } of agents) report(`${what} ${name} alone`, time / readyMs);
@@ -87,14 +84,23 @@ async function untilFirstComposer({ page }: Desk): Promise<void> {
   await page.waitForFunction(() => localStorage.getItem('varlune_first_composer'));
 }
 
-/** Answers when the first key was taken. Until a page has drawn something, the browser throws them away. */
-async function typeAtOnce({ page }: Desk): Promise<number> {
-  for (;;) {
-    await page.keyboard.press('x');
-    const time = performance.now();
-    const isTaken = await page.evaluate(() => (document.activeElement as HTMLTextAreaElement | null)?.value === 'x');
-    if (isTaken) return time;
+/** Somebody writes from the first moment on. Until a page has drawn something, the browser throws keys away. */
+async function benchFirstKey(report: Report, desk: Desk): Promise<void> {
+  const bare = Math.min(await bareWindowMs(desk), await bareWindowMs(desk));
+  const start = performance.now();
+  desk.program = await startProgram(desk.surroundings, desk.profile, ['npm', 'start', '--']);
+  desk.workbench = new Workbench(desk.page, desk.surroundings);
+  const times: number[] = [];
+  for (const key of KEYS) {
+    await desk.page.keyboard.press(key, { delay: 10 });
+    times.push(performance.now() - start);
   }
+  const arrived = await desk.workbench.composer.inputValue();
+  if (arrived === '' || !KEYS.endsWith(arrived)) throw new Error(`Of the keys only "${arrived}" has arrived`);
+  const time = times[KEYS.length - arrived.length]!;
+  report('from npm start to the first key that the composer takes, beside a bare Chromium window', time / bare);
+  await desk.workbench.composer.fill('');
+  await desk.quit();
 }
 
 function reportMemory(report: Report, { program }: Desk, when: string, agents: readonly AgentAlone[]): void {
