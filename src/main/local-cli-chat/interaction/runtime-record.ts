@@ -216,7 +216,7 @@ export class SessionRuntimeRecord
     return this.slot.usableLink?.ask(question) ?? Promise.reject(new ProcessGone());
   }
 
-  /** It did not answer, and works on nothing. False when no other can take its place: then it is waited for. */
+  /** For one that hangs or takes no message. False where no other could go on with the session. */
   doubtProcess(): boolean {
     if (this.persistenceMode === 'ephemeral') return false;
     if (!this.turnRuns) this.slot.usableLink?.doubt();
