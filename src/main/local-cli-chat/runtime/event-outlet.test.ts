@@ -3,10 +3,8 @@ import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import { BatchingEventOutlet } from './event-outlet.ts';
 
-const event = (
-  type: 'item.started' | 'item.delta' | 'runtime.snapshot.changed' | 'turn.completed',
-  revision: number,
-): UnifiedEvent => ({ type, revision, itemId: 'item', item: { itemId: 'item' } }) as unknown as UnifiedEvent;
+const event = (type: 'item.delta' | 'runtime.snapshot.changed' | 'turn.completed', revision: number): UnifiedEvent =>
+  ({ type, revision }) as UnifiedEvent;
 
 test('text waits 50 ms for more of it; everything else takes it along at once', async () => {
   const clock = new ManualClock();
@@ -33,19 +31,4 @@ test('text waits 50 ms for more of it; everything else takes it along at once', 
   expect(batches.at(-1)).toEqual([7, 8]);
   await clock.advance(100);
   expect(batches).toHaveLength(5);
-});
-
-test('the first words of an item do not wait', async () => {
-  const clock = new ManualClock();
-  const outlet = new BatchingEventOutlet(clock);
-  const batches: number[][] = [];
-  outlet.setSink((batch) => void batches.push(batch.map(({ revision }) => revision)));
-  outlet.emit([event('item.started', 1)]);
-  outlet.emit([event('runtime.snapshot.changed', 2)]);
-  expect(batches).toEqual([[1]]);
-  outlet.emit([event('item.delta', 3)]);
-  outlet.emit([event('item.delta', 4)]);
-  expect(batches).toEqual([[1], [2, 3]]);
-  await clock.advance(50);
-  expect(batches).toEqual([[1], [2, 3], [4]]);
 });

@@ -20,17 +20,12 @@ export class ProcessRevisionClock implements RevisionClock {
   }
 }
 
-/**
- * Sends events in the order in which they come. Text waits a moment for more of it, but never behind anything else, and
- * the first words of an item do not wait.
- */
+/** Sends events in the order in which they come. Text waits a moment for more of it, but never behind anything else. */
 export class BatchingEventOutlet implements EventOutlet {
   readonly #clock: Clock;
   readonly #batches = new OrderedDelivery<readonly UnifiedEvent[]>();
   #held: UnifiedEvent[] = [];
   #cancelTimer: (() => void) | undefined;
-  /** Has no words yet, and the user waits for them. */
-  #newItemId: string | undefined;
 
   constructor(clock: Clock = systemClock) {
     this.#clock = clock;
@@ -41,13 +36,8 @@ export class BatchingEventOutlet implements EventOutlet {
   }
 
   emit(events: readonly UnifiedEvent[]): void {
-    for (const event of events) if (event.type === 'item.started') this.#newItemId = event.item.itemId;
     if (events.some(({ type }) => !heldTypes.has(type))) return this.#flush(events);
     this.#held.push(...events);
-    if (events.some((event) => event.type === 'item.delta' && event.itemId === this.#newItemId)) {
-      this.#newItemId = undefined;
-      return this.#flush();
-    }
     if (events.length > 0) this.#cancelTimer ??= this.#clock.after(HELD_MS, () => this.#flush());
   }
 
