@@ -376,7 +376,11 @@ const commands: Record<string, (argument: string) => void | Promise<void>> = {
     process.on('SIGTERM', () => {});
     setInterval(() => {}, 1000);
   },
-  stuck: () => void process.stdin.pause(),
+  stuck() {
+    process.stdin.pause();
+    // With nothing to wait for it would end.
+    setInterval(() => {}, 1000);
+  },
   crash: (code) => process.exit(Number(code || 1)),
   child: () => say(`child ${spawn('sleep', ['60'], { stdio: 'inherit' }).pid}`),
   flood: (count) => say('x '.repeat(Number(count))),

@@ -5,6 +5,8 @@ import { errorResult, type RuntimeSnapshot } from '#shared-types/local-cli-chat/
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+// Loaded beforehand, however long it takes: the question itself loads it only when it is shown.
+import '#pages/components/agent/timeline/index.ts';
 import AgentQuestion from './AgentQuestion.vue';
 
 enableAutoUnmount(afterEach);
