@@ -22,6 +22,7 @@ const tools = sessionWith('1');
 const compacted = sessionWith('2');
 const resumed = sessionWith('3');
 const scheduled = sessionWith('4');
+const hooked = sessionWith('8');
 
 let home: string;
 let claudeMessages: ClaudeSdkMessageSource;
@@ -50,6 +51,7 @@ beforeAll(async () => {
   await copyFile(fixture('claude-compacted-twice.jsonl'), projectPath(`${compacted.nativeSessionId}.jsonl`));
   await copyFile(fixture('claude-resumed.jsonl'), projectPath(`${resumed.nativeSessionId}.jsonl`));
   await copyFile(fixture('claude-scheduled.jsonl'), projectPath(`${scheduled.nativeSessionId}.jsonl`));
+  await copyFile(fixture('claude-hooks.jsonl'), projectPath(`${hooked.nativeSessionId}.jsonl`));
   claudeMessages = new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: home } });
   history = createDefaultHistoryOperations({
     homeDirectory: home,
@@ -135,6 +137,21 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
     expect(activitySummary?.backgroundTasks).toMatchObject([{ runCount: 2, lastRunStatus: 'completed' }]);
   });
 
+  test('with the prompts that a hook has refused or stopped, and its words', async () => {
+    const { turns } = await read(hooked);
+    expect(turns.map(outline)).toEqual([
+      'completed human | say: first | first',
+      'completed human | say: BLOCKME | UserPromptSubmit operati',
+      'completed human | say: BLOCKME again | UserPromptSubmit operati',
+      'completed local_command | /compact | context_compaction | Compacted',
+      'completed human | say: STOPME | Operation stopped by hoo',
+    ]);
+    const entry = (await history.index.findSession('claude_code', hooked.nativeSessionId))!;
+    const forked = await nativeMutations().fork(entry, turns[1]!.turnId);
+    await history.index.reload();
+    expect((await read(forked)).turns.map(outline)).toEqual(turns.slice(0, 2).map(outline));
+  });
+
   test('with the turn that was cut off before it was taken up again', async () => {
     const { turns } = await read(resumed);
     expect(turns.map(outline)).toEqual([
@@ -145,7 +162,7 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
   });
 });
 
-test.each([tools, compacted, resumed, scheduled])('told in parts, session %# is the same', async (session) => {
+test.each([tools, compacted, resumed, scheduled, hooked])('told in parts, session %# is the same', async (session) => {
   const whole = await read(session);
   let latest = await read(session, { latestTurns: 1 });
   expect(latest).toMatchObject({ activitySummary: whole.activitySummary, contextUsage: whole.contextUsage });
@@ -222,9 +239,7 @@ test('the sessions are looked for where the agents are told to keep them', async
 });
 
 test('a fork ends with the answer of its turn, and a deleted session is gone', async () => {
-  const admission = { check: () => {}, commit: () => {} };
-  const codex = { setThreadName: reject, archiveThread: reject, unarchiveThread: reject, deleteThread: reject };
-  const native = new NativeSessionMutations({ claude: claudeMessages, codex, remoteCaller: admission });
+  const native = nativeMutations();
   const entry = (await history.index.findSession('claude_code', tools.nativeSessionId))!;
   const { turns } = await read(tools);
   await expect(native.fork(entry, 'no turn')).rejects.toMatchObject({ code: 'fork_boundary_missing' });
@@ -255,6 +270,12 @@ test('sessions that are out of reach for a while do not count as deleted', async
   await index.reload();
   expect([await index.isGone(tools, 'me'), await index.isGone(sessionWith('5'), 'me')]).toEqual([false, true]);
 });
+
+function nativeMutations(): NativeSessionMutations {
+  const remoteCaller = { check: () => {}, commit: () => {} };
+  const codex = { setThreadName: reject, archiveThread: reject, unarchiveThread: reject, deleteThread: reject };
+  return new NativeSessionMutations({ claude: claudeMessages, codex, remoteCaller });
+}
 
 const reject = async (): Promise<void> => {
   throw new Error('not of Codex');

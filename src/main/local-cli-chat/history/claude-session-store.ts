@@ -25,7 +25,14 @@ import {
   rebuildClaudeTranscript,
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
-import { ClaudeTranscript, uuidOf, withoutGaps, withScheduledOrigin, wordsIn } from './claude-transcript.ts';
+import {
+  ClaudeTranscript,
+  uuidOf,
+  withHookVerdictAsAnswer,
+  withoutGaps,
+  withScheduledOrigin,
+  wordsIn,
+} from './claude-transcript.ts';
 import { findTranscript, projectsFolder, readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
 import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
 import { type ConversationPart, placeOfPart } from './conversation-part.ts';
@@ -135,7 +142,7 @@ async function materializeSessionMessages(
 ): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript }> {
   const stored = await readClaudeTranscript(sessionId);
   if (!stored) throw new NativeSessionHistoryPendingError();
-  const entries = withoutGaps(stored.map(withScheduledOrigin));
+  const entries = withoutGaps(stored.map(withScheduledOrigin).flatMap(withHookVerdictAsAnswer));
   const transcript = new ClaudeTranscript(entries);
   const sessionStore = { append: async () => {}, load: async () => entries as SessionStoreEntry[] };
   const visible = await getSessionMessages(sessionId, { includeSystemMessages: true, sessionStore });

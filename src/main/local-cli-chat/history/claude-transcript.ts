@@ -2,6 +2,7 @@
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { scheduledOrigin } from '../adapters/unified/claude/claude-inputs.ts';
 import { parseLocalCommandOutput, parseLocalSlashCommand } from '../adapters/unified/claude/claude-local-commands.ts';
+import { hookVerdict } from '../adapters/unified/claude/claude-system-events.ts';
 
 /** The text, unless it is blank. */
 export const wordsIn = (value: unknown): string | undefined =>
@@ -186,6 +187,22 @@ export const withScheduledOrigin = (record: JsonObject): JsonObject =>
   record.type === 'user' && record.turnOrigin === 'scheduled' && record.origin === undefined
     ? { ...record, origin: scheduledOrigin }
     : record;
+
+/**
+ * When a hook of the user ends a turn, its words are the answer, but they are not stored as one. A prompt that it has refused
+ * is stored nowhere else than in them.
+ */
+export function withHookVerdictAsAnswer(record: JsonObject): JsonObject[] {
+  const { subtype, content, preventContinuation, ...place } = record;
+  const verdict = hookVerdict({ subtype, content, prevent_continuation: preventContinuation });
+  if (!verdict || !isText(record.uuid)) return [record];
+  const message = { role: 'assistant', content: [{ type: 'text', text: verdict }], stop_reason: 'end_turn' };
+  const answer = { ...place, type: 'assistant', message };
+  const refused = /^UserPromptSubmit operation blocked by hook:\n[^]*?\n\nOriginal prompt: ([^]+)$/.exec(verdict)?.[1];
+  if (!refused) return [answer];
+  const prompt = { ...place, uuid: `${record.uuid}:prompt`, type: 'user', message: { role: 'user', content: refused } };
+  return [prompt, { ...answer, parentUuid: prompt.uuid }];
+}
 
 /** Who wrote a prompt, if it was neither the user nor Claude Code itself. */
 function specialPromptOrigin({ origin, attachment }: JsonObject): JsonObject | undefined {
