@@ -180,7 +180,7 @@ test('sessions are renamed, pinned, forked, deleted, archived and brought back',
   await workbench.chooseInSessionMenu('Parser (fork)', 'Delete');
   await page.getByRole('button', { name: 'Delete record' }).click();
   await workbench.session('Parser (fork)').waitFor({ state: 'detached' });
-  expect(filesWith('Only in the fork')).toBe('');
+  await expect.poll(() => filesWith('Only in the fork')).toBe('');
 
   await workbench.chooseInSessionMenu('Codex was here', 'Archive session');
   const archive = workbench.part('localCliWorkspaceSidebar-project', { hasText: 'Archived' });

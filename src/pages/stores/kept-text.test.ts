@@ -29,11 +29,13 @@ it('what was attached before the files of the last page were read is kept with t
 type Write = (input: { text: string }) => Promise<void>;
 
 /** The page of a new start: `write` is what the host does with a text, the other two are what it finds. */
-async function startPage(write: Write, onDisk: string | null = null, stored: Record<string, string> = {}) {
+async function startPage(write: Write, onDisk: string | null = null, files = new Map<string, FilesByAddress>()) {
   const { service } = startTestPage();
   service['POST /api/auth/token'] = () => grantFor('ann');
   Object.assign(pageBridge().varlune!, { keptText: { read: async () => onDisk, write } });
-  for (const entry of Object.entries(stored)) localStorage.setItem(...entry);
+  vi.stubGlobal('indexedDB', {});
+  vi.mocked(readFiles).mockImplementation(async (account) => files.get(account));
+  vi.mocked(writeFiles).mockImplementation(async (account, kept) => files.set(account, kept));
   const kept = useKeptTextStore();
   await useAuthStore().loginWithOtp('ann@example.com', '123456');
   await vi.waitFor(() => expect(kept.readings).toBe(1));
@@ -47,22 +49,26 @@ it('what a host that stands still was told is there after a kill, unless it has 
     if (isStill) await new Promise(() => {});
     onDisk = text;
   };
-  const kept = await startPage(write);
+  const files = new Map<string, FilesByAddress>();
+  const held = (): string => JSON.stringify([...files.values()].flatMap((one) => [...one.keys()]));
+  const kept = await startPage(write, null, files);
   kept.keep('chat:new', 'Hello');
   await vi.waitFor(() => expect(onDisk).toContain('Hello'));
   isStill = true;
   kept.keep('chat:new', '');
   kept.keep('chat:one', 'Unheard');
-  await vi.waitFor(() => expect(JSON.stringify(localStorage)).toContain('Unheard'));
-  const stored = Object.fromEntries(Object.entries(localStorage)) as Record<string, string>;
+  await vi.waitFor(() => expect(held()).toBe('["unheard"]'));
+  const left = new Map(files);
 
   isStill = false;
-  const next = await startPage(write, onDisk, stored);
+  const next = await startPage(write, onDisk, files);
   expect([...next.texts]).toEqual([['chat:one', 'Unheard']]);
-  await vi.waitFor(() => expect(JSON.stringify(localStorage)).not.toContain('Unheard'));
+  await vi.waitFor(() => expect(held()).toBe('[]'));
+  // What was removed from there stays on the disk.
+  expect(JSON.stringify(localStorage)).not.toContain('Unheard');
   next.keep('chat:one', 'Heard');
   await vi.waitFor(() => expect(onDisk).toContain('Heard'));
-  expect([...(await startPage(write, onDisk, stored)).texts]).toEqual([['chat:one', 'Heard']]);
+  expect([...(await startPage(write, onDisk, left)).texts]).toEqual([['chat:one', 'Heard']]);
 });
 
 it('what a full disk has not taken is written again', async () => {

@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { onScopeDispose, shallowReactive, shallowRef, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { parseJson, readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { parseJson } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kept-files.ts';
 
@@ -34,6 +34,8 @@ export const useKeptTextStore = defineStore('keptText', () => {
   let retrying: ReturnType<typeof setTimeout> | undefined;
   let writtenAt = 0;
   let number = 0;
+  /** The browser has a text of which the host had not heard. */
+  let isHeld = false;
 
   /** An empty text needs no keeping. */
   function keep(address: string, text: string): void {
@@ -64,16 +66,22 @@ export const useKeptTextStore = defineStore('keptText', () => {
   async function send(accountId: string): Promise<void> {
     const mine = ++number;
     const text = JSON.stringify({ ...Object.fromEntries(texts), [NUMBER]: String(mine) });
-    const waiting = setTimeout(() => mine === number && writeStored(unheardOf(accountId), text), PROMPT_MS);
+    const waiting = setTimeout(() => mine === number && hold(accountId, text), PROMPT_MS);
     try {
       await bridge()?.write({ accountId, text });
       clearTimeout(waiting);
-      if (mine === number) writeStored(unheardOf(accountId), null);
+      if (mine === number && isHeld) hold(accountId, '');
     } catch (error) {
       console.warn('Typed text could not be kept', error);
       clearTimeout(retrying);
       if (owner === accountId) retrying = setTimeout(write, RETRY_MS);
     }
+  }
+
+  /** In a file: what was removed from the browser's storage of texts stays on the disk for long. */
+  function hold(accountId: string, text: string): void {
+    isHeld = text !== '';
+    sendFiles(unheardOf(accountId), new Map(isHeld ? [[UNHEARD, [{ file: new File([text], UNHEARD) }]]] : []));
   }
 
   /** What was typed before the sign-in is the new user's, and stands behind what he left the last time. */
@@ -83,9 +91,10 @@ export const useKeptTextStore = defineStore('keptText', () => {
     owner = account;
     isRead = false;
     if (account === null) return;
-    const [text, storedFiles] = await Promise.all([bridge()?.read(account), filesOf(account)]);
+    const [text, held, storedFiles] = await Promise.all([bridge()?.read(account), heldOf(account), filesOf(account)]);
     if (owner !== account) return;
-    const [heard = {}, unheard = {}] = [text, readStored(unheardOf(account))].map(parseJson) as (Texts | undefined)[];
+    isHeld = held !== undefined;
+    const [heard = {}, unheard = {}] = [text, held].map(parseJson) as (Texts | undefined)[];
     const { [NUMBER]: latest, ...stored } = numberOf(unheard) > numberOf(heard) ? unheard : heard;
     number = Number(latest ?? 0);
     for (const [address, text] of Object.entries(stored)) {
@@ -112,7 +121,7 @@ export const useKeptTextStore = defineStore('keptText', () => {
     number++;
     if (owner !== null) {
       bridge()?.write({ accountId: owner, text: '' }).catch(console.warn);
-      writeStored(unheardOf(owner), null);
+      hold(owner, '');
       sendFiles(owner, files);
     }
     owner = null;
@@ -128,7 +137,8 @@ export const useKeptTextStore = defineStore('keptText', () => {
 
 const isSame = (a: KeptFile, b: KeptFile): boolean => a.file === b.file && a.resourceId === b.resourceId;
 
-const unheardOf = (accountId: string): string => `varlune_unheard_text_${accountId}`;
+const UNHEARD = 'unheard';
+const unheardOf = (accountId: string): string => `${UNHEARD}:${accountId}`;
 const numberOf = ({ [NUMBER]: number = '0' }: Texts): number => Number(number);
 
 const bridge = () => pageBridge().varlune?.keptText;
@@ -139,6 +149,14 @@ const keepsFiles = (): boolean => bridge() !== undefined && 'indexedDB' in globa
 async function filesOf(account: string): Promise<FilesByAddress> {
   const stored = keepsFiles() ? await readFiles(account).catch(console.warn) : undefined;
   return stored ?? new Map();
+}
+
+async function heldOf(account: string): Promise<string | undefined> {
+  const held = await filesOf(unheardOf(account));
+  return held
+    .get(UNHEARD)?.[0]
+    ?.file.text()
+    .catch(() => '');
 }
 
 function sendFiles(account: string, files: FilesByAddress): void {
