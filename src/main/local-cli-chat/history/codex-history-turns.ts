@@ -1,3 +1,4 @@
+import { createReadStream } from 'node:fs';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import {
   type ItemStatus,
@@ -6,6 +7,7 @@ import {
   type UnifiedTurn,
 } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
+import { readAllLines } from '../../kit/lines.ts';
 import { CodexJsonRpcError, readCodexRolloutToolOutputs } from '../adapters/codex/index.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections } from '../adapters/unified/codex/codex-content.ts';
 import { codexErrorReport } from '../adapters/unified/codex/codex-errors.ts';
@@ -13,10 +15,10 @@ import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { normalizeErrorReport } from '../adapters/unified/errors.ts';
 import { countIn, present, timeIn } from '../adapters/native-values.ts';
 import { wordsIn } from './claude-transcript.ts';
-import { readCutOffAnswers } from './codex-cut-off-answers.ts';
 import { findStartOfTurn } from './codex-rollout-place.ts';
-import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
+import { RolloutTurnUsage } from './codex-rollout-usage.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
+import { CodexUntoldItems } from './codex-untold-items.ts';
 import type { ConversationPart } from './conversation-part.ts';
 import { createPace } from './pacing.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
@@ -47,10 +49,8 @@ export async function readCodexHistoryTurns(
   const shown: UnifiedTurn[] = [];
   for (const { turn, turnId } of turns) {
     const items: UnifiedContentItem[] = [];
-    const cutOff = evidence.cutOffAnswers.get(turnId);
-    const answer = cutOff ? [{ type: 'agentMessage', id: `${turnId}:cut-off`, text: cutOff }] : [];
-    for (const item of [...listIn(turn.items), ...answer]) {
-      items.push(...convertItem(objectIn(item), turn, turnId, resolvers, evidence.toolOutputs));
+    for (const item of evidence.untold.complete(turn, turnId)) {
+      items.push(...convertItem(item, turn, turnId, resolvers, evidence.toolOutputs));
       await pace();
     }
     shown.push(toTurn(turn, turnId, itemsView, items, evidence.usages.get(turnId)));
@@ -85,27 +85,33 @@ interface NamedTurn {
 }
 
 /** What only the log of the thread knows. Without it the conversation is still there. */
-async function readRollout({ locator }: SessionIndexEntry, turns: readonly NamedTurn[], isPart: boolean) {
+async function readRollout(
+  { locator, workingDirectory }: SessionIndexEntry,
+  turns: readonly NamedTurn[],
+  isPart: boolean,
+) {
   const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
   const items = turns.flatMap(({ turn }) => listIn(turn.items).map(objectIn));
   const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));
   const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
-  const hasCutOff = turns.some(({ turn }) => statusOf(turn) === 'interrupted');
   const [first] = turns;
-  const start =
-    isPart && first && rolloutPath ? await findStartOfTurn(rolloutPath, first.turnId).catch(() => undefined) : 0;
-  const [toolOutputs, usages, cutOffAnswers] = await Promise.all([
+  const usage = new RolloutTurnUsage(withoutUsage);
+  const untold = new CodexUntoldItems(new Set(items.map(({ id }) => id)), workingDirectory);
+  const readLog = async (path: string): Promise<void> => {
+    const start = isPart && first ? await findStartOfTurn(path, first.turnId) : 0;
+    if (start === undefined) return;
+    await readAllLines(createReadStream(path, { start }), (line) => {
+      usage.read(line);
+      untold.read(line);
+    });
+  };
+  const [toolOutputs] = await Promise.all([
     rolloutPath && callIds.size > 0
       ? readCodexRolloutToolOutputs(rolloutPath, callIds).catch(() => new Map<string, unknown>())
       : new Map<string, unknown>(),
-    rolloutPath && start !== undefined && withoutUsage.length > 0
-      ? readRolloutTurnUsage(rolloutPath, withoutUsage, start).catch(() => new Map<string, TokenUsage>())
-      : new Map<string, TokenUsage>(),
-    rolloutPath && start !== undefined && hasCutOff
-      ? readCutOffAnswers(rolloutPath, start).catch(() => new Map<string, string>())
-      : new Map<string, string>(),
+    rolloutPath && readLog(rolloutPath).catch(() => {}),
   ]);
-  return { toolOutputs, usages, cutOffAnswers };
+  return { toolOutputs, usages: usage.usages, untold };
 }
 
 /** Codex leaves out the middle of long results, and with it the pictures. */

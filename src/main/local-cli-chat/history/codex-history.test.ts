@@ -8,7 +8,7 @@ import type { ManagedCliLaunchTarget } from '../../provisioning/index.ts';
 import type { JsonObject } from '../../kit/json.ts';
 import { CodexJsonRpcError } from '../adapters/codex/index.ts';
 import { CodexSessionIndexReader } from './codex-index.ts';
-import { readRolloutTurnUsage } from './codex-rollout-usage.ts';
+import { RolloutTurnUsage } from './codex-rollout-usage.ts';
 import { readCodexHistoryTurns } from './codex-history-turns.ts';
 import type { ConversationPart } from './conversation-part.ts';
 import { readCodexStateDatabase } from './codex-state-database.ts';
@@ -247,6 +247,73 @@ describe('a stored thread', () => {
     await expect(read).rejects.toThrow('Codex thread/read');
   });
 
+  test('shows the commands and the plan that only its log tells, where they came', async () => {
+    const rolloutPath = join(codexHome, 'rollout.jsonl');
+    const call = (id: string, name: string, given: JsonObject) => ({
+      type: 'function_call',
+      name,
+      arguments: JSON.stringify(given),
+      call_id: id,
+    });
+    const run = (id: string) => call(id, 'exec_command', { cmd: `echo ${id}` });
+    const output = (id: string, words: string) => ({ type: 'function_call_output', call_id: id, output: words });
+    const told = (id: string) => ({ type: 'item_completed', turn_id: 'a', item: { type: 'AgentMessage', id } });
+    const steps = (first: string) => ({
+      explanation: 'Mine',
+      plan: [{ step: 'Look', status: first }, { step: 'Build' }],
+    });
+    const log = [
+      { type: 'task_started', turn_id: 'a' },
+      told('one'),
+      call('p1', 'update_plan', steps('pending')),
+      run('refused'),
+      output('refused', 'exec_command failed: CreateProcess { message: "Rejected(\\"rejected by user\\")" }'),
+      run('told'),
+      run('hooked'),
+      output('hooked', 'Command blocked by PreToolUse hook: No'),
+      told('two'),
+      run('left'),
+      output('left', 'Wall time: 0.3 seconds\nProcess running with session ID 87018\nOutput:\n'),
+      call('p2', 'update_plan', steps('in_progress')),
+      told('three'),
+      { type: 'task_started', turn_id: 'b' },
+      run('stopped'),
+      output('stopped', 'Wall time: 2.0 seconds\naborted by user'),
+      run('killed'),
+    ];
+    await writeFile(rolloutPath, log.map((payload) => JSON.stringify({ payload })).join('\n'));
+    const answer = (id: string) => ({ type: 'agentMessage', id, text: id });
+    const command = { type: 'commandExecution', id: 'told', command: 'echo told', status: 'completed' };
+    const turns = [
+      { id: 'a', status: 'completed', items: [answer('one'), command, answer('two'), answer('three')] },
+      { id: 'b', status: 'interrupted', items: [] },
+    ];
+    const threads = { readThread: async () => ({ thread: { id: 's', turns } }) };
+    const read = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', {});
+    expect(read.turns.map(({ items }) => items.map(({ itemId, status }) => `${itemId} ${status}`))).toEqual([
+      [
+        'one completed',
+        'plan:a completed',
+        'refused cancelled',
+        'told completed',
+        'two completed',
+        'left completed',
+        'three completed',
+      ],
+      ['stopped cancelled', 'killed cancelled'],
+    ]);
+    expect(read.turns[0]!.items.slice(1, 3)).toMatchObject([
+      {
+        text: 'Mine',
+        steps: [
+          { text: 'Look', status: 'in_progress' },
+          { text: 'Build', status: 'pending' },
+        ],
+      },
+      { command: 'echo refused' },
+    ]);
+  });
+
   test('a turn that was cut off has the words that the program has put behind its end', async () => {
     const rolloutPath = join(codexHome, 'rollout.jsonl');
     const answer = (text: string) => ({ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] });
@@ -259,8 +326,7 @@ describe('a stored thread', () => {
   });
 });
 
-test('usage is found for turns that the log does not name', async () => {
-  const path = join(codexHome, 'rollout.jsonl');
+test('usage is found for turns that the log does not name', () => {
   const count = (total: number) => ({ type: 'token_count', info: { last_token_usage: { total_tokens: total } } });
   const events = [
     { type: 'task_started', turn_id: 'not wanted' },
@@ -273,13 +339,12 @@ test('usage is found for turns that the log does not name', async () => {
     { type: 'task_started', turn_id: 'c' },
     count(5),
   ];
-  await writeFile(path, events.map((payload) => JSON.stringify({ payload })).join('\r\n'));
-  const usage = await readRolloutTurnUsage(path, ['a', 'b', 'c']);
-  expect([...usage].map(([turnId, { totalTokens }]) => [turnId, totalTokens])).toEqual([
+  const log = new RolloutTurnUsage(['a', 'b', 'c']);
+  for (const payload of events) log.read(JSON.stringify({ payload }));
+  expect([...log.usages].map(([turnId, { totalTokens }]) => [turnId, totalTokens])).toEqual([
     ['a', 3],
     ['c', 5],
   ]);
-  expect(await readRolloutTurnUsage('/nowhere', [])).toEqual(new Map());
 });
 
 describe('the reader of threads', () => {

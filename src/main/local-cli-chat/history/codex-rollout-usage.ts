@@ -1,32 +1,29 @@
-import { createReadStream } from 'node:fs';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
-import { readAllLines } from '../../kit/lines.ts';
 import { isObject, type JsonObject, objectIn, textIn, jsonIn } from '../../kit/json.ts';
 import { countIn, finiteIn, present } from '../adapters/native-values.ts';
 
 /** What each of these turns used, from the log of its thread. Older threads tell it nowhere else. */
-export async function readRolloutTurnUsage(
-  path: string,
-  turnIds: readonly string[],
-  start = 0,
-): Promise<Map<string, TokenUsage>> {
-  const usages = new Map<string, TokenUsage>();
-  if (turnIds.length === 0) return usages;
-  const turns = new TurnCursor(turnIds);
-  await readAllLines(createReadStream(path, { start }), (line) => {
+export class RolloutTurnUsage {
+  readonly usages = new Map<string, TokenUsage>();
+  readonly #turns: TurnCursor;
+
+  constructor(turnIds: readonly string[]) {
+    this.#turns = new TurnCursor(turnIds);
+  }
+
+  read(line: string): void {
     if (!line.includes('task_') && !line.includes('token_count')) return;
     const record = objectIn(jsonIn(line));
     const event = isObject(record.payload) ? record.payload : record;
     const turnId = [event.turn_id, event.turnId, record.turn_id, record.turnId].map(textIn).find(Boolean);
     const type = textIn(event.type) ?? record.type;
-    if (type === 'task_started') turns.start(turnId);
-    else if (type === 'task_complete') turns.complete(turnId);
-    else if (type === 'token_count' && turns.current) {
+    if (type === 'task_started') this.#turns.start(turnId);
+    else if (type === 'task_complete') this.#turns.complete(turnId);
+    else if (type === 'token_count' && this.#turns.current) {
       const usage = usageIn(isObject(event.info) ? event.info : objectIn(record.info));
-      if (usage) usages.set(turns.current, usage);
+      if (usage) this.usages.set(this.#turns.current, usage);
     }
-  });
-  return usages;
+  }
 }
 
 /** Follows the wanted turns through the log, which does not always name them. */

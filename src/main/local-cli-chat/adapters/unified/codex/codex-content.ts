@@ -105,7 +105,15 @@ const converters: ReadonlyMap<string, Converter> = new Map<string, Converter>([
     'reasoning',
     (item, common) => ({ ...byMainAgent(common), type: 'reasoning', summaries: reasoningSummaries(item.summary) }),
   ],
-  ['plan', (item, common) => ({ ...byMainAgent(common), type: 'plan', text: textIn(item.text) ?? '' })],
+  [
+    'plan',
+    (item, common) => ({
+      ...byMainAgent(common),
+      type: 'plan',
+      text: textIn(item.text) ?? '',
+      ...(Array.isArray(item.steps) && { steps: planSteps(item.steps) }),
+    }),
+  ],
   [
     'commandExecution',
     (item, common) => ({
@@ -161,6 +169,21 @@ const converters: ReadonlyMap<string, Converter> = new Map<string, Converter>([
       ),
   ],
 ]);
+
+type PlanStep = NonNullable<ContentItemOf<'plan'>['steps']>[number];
+
+/** The log of a thread writes the statuses in its own way. */
+const planStatus: ReadonlyMap<unknown, PlanStep['status']> = new Map([
+  ['inProgress', 'in_progress'],
+  ['in_progress', 'in_progress'],
+  ['completed', 'completed'],
+]);
+
+export const planSteps = (plan: unknown): PlanStep[] =>
+  listIn(plan).flatMap((entry) => {
+    const { step, status } = objectIn(entry);
+    return isText(step) && step ? [{ text: step, status: planStatus.get(status) ?? 'pending' }] : [];
+  });
 
 const stageOfPhase: ReadonlyMap<unknown, ContentItemOf<'assistant_message'>['stage']> = new Map([
   ['commentary', 'progress'],

@@ -3,8 +3,8 @@ import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.t
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import type { ContentItemOf, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { sha256Hex } from '../../../../kit/hash.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../../../kit/json.ts';
-import { codexItemStatus, convertCodexThreadItemWithProjections } from './codex-content.ts';
+import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
+import { codexItemStatus, convertCodexThreadItemWithProjections, planSteps } from './codex-content.ts';
 import { codexErrorReport, codexRetryDetails } from './codex-errors.ts';
 import { isInterruptMarkerText, type ItemResolvers, retryNotice, toolResultText } from '../content-items.ts';
 import {
@@ -291,10 +291,7 @@ export class CodexEventConverter {
   #updatePlan(params: JsonObject): ConvertedInput[] {
     const turnId = textIn(params.turnId);
     if (!turnId) return this.#contradiction('plan update is missing turnId');
-    const steps = listIn(params.plan).flatMap((entry): PlanStep[] => {
-      const { step, status } = objectIn(entry);
-      return isText(step) && step ? [{ text: step, status: planStatus.get(status) ?? 'pending' }] : [];
-    });
+    const steps = planSteps(params.plan);
     const text = textIn(params.explanation) ?? '';
     return [
       announced('completed', { itemId: `plan:${turnId}`, turnId, status: 'completed', type: 'plan', text, steps }),
@@ -377,13 +374,6 @@ const isToolOutput = ({ type }: JsonObject): boolean =>
   type === 'function_call_output' || type === 'custom_tool_call_output';
 
 const anonymousId = (raw: JsonObject): string => `codex-raw:${sha256Hex(JSON.stringify(raw)).slice(0, 16)}`;
-
-type PlanStep = NonNullable<ContentItemOf<'plan'>['steps']>[number];
-
-const planStatus: ReadonlyMap<unknown, PlanStep['status']> = new Map([
-  ['inProgress', 'in_progress'],
-  ['completed', 'completed'],
-]);
 
 function tokenUsage({ last, modelContextWindow }: JsonObject): TokenUsage | undefined {
   const { inputTokens, cachedInputTokens, outputTokens, reasoningOutputTokens, totalTokens } = objectIn(last);
