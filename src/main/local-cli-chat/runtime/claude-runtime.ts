@@ -157,6 +157,8 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
       throw new Error('provider_unavailable');
     }
     await this.#applyPermissionMode(mode);
+    await this.#claude.ensureRouteSettings();
+    // Last of all: Claude Code may begin a turn while it is asked for anything.
     await this.#ownTurns.begun(turnRuns);
     if (turnRuns()) return undefined;
 

@@ -82,7 +82,10 @@ async function startReady(world?: World) {
   const started = await start(world);
   const session = await started.creation;
   open.push(session);
-  const send = (text: string) => session.sendNative({ operationId: 'o1', content: [{ type: 'text', text }] });
+  const send = async (text: string) => {
+    await session.ensureRouteSettings();
+    return session.sendNative({ operationId: 'o1', content: [{ type: 'text', text }] });
+  };
   /** The id of the question that the agent asks. */
   const nextQuestion = async (): Promise<string> => {
     const find = () => started.events('control').find(({ direction }) => direction === 'request')?.requestId;

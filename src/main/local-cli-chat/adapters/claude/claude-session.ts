@@ -160,13 +160,15 @@ export class ClaudeSession {
 
   // ---- Messages ----
 
-  /** Writes one user message. It is accepted, and "input.accepted" told, as soon as Claude Code has all of it. */
+  /**
+   * Writes one user message, after `ensureRouteSettings`. It is accepted, and "input.accepted" told, as soon as Claude
+   * Code has all of it.
+   */
   async sendNative({ operationId, content }: { operationId: string; content: readonly object[] }) {
     this.#assertOpen();
     if (this.#isSending) throw new Error('Claude session already has a waiting acceptance');
     this.#isSending = true;
     try {
-      await this.#ensureRouteSettings();
       const uuid = randomUUID();
       await this.#connection.write({
         type: 'user',
@@ -224,7 +226,8 @@ export class ClaudeSession {
   }
 
   /** Before a message: the user's own settings or commands may have changed the route. */
-  async #ensureRouteSettings(): Promise<void> {
+  async ensureRouteSettings(): Promise<void> {
+    this.#assertOpen();
     if (!this.#routeSettings) return;
     const answer = await this.#requestSettings(({ effective }) => isObject(effective), 'route_settings_check_failed');
     const settings = this.#nativeSelectionNeedsRefresh

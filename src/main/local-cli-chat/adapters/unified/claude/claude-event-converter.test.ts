@@ -331,6 +331,38 @@ test('a turn is corrected by the result that comes after its end', () => {
   expect(stages).toEqual(['progress', 'final', 'progress']);
 });
 
+test('a message that comes just as Claude Code begins a turn by itself waits for its own answer', () => {
+  const started = (turnId: string) => ({ type: 'command_lifecycle', command_uuid: turnId, state: 'started' });
+  const answer = (id: string, text: string) => [begin(id), message(id, textBlock(text))];
+  const { inputs } = playClaudeSession([
+    accepted('turn-1'),
+    started('turn-1'),
+    result(),
+    accepted('turn-2'),
+    ...answer('message-1', 'The task has ended.'),
+    stream({ type: 'message_delta', delta: { stop_reason: 'end_turn' } }),
+    result({ origin: { kind: 'task-notification' } }),
+    started('turn-2'),
+    ...answer('message-2', 'Here it is.'),
+    result(),
+  ]);
+  const told = inputs.flatMap((input) => {
+    if (input.type === 'turn.completed') return [`${input.turnId} ends`];
+    if (input.type !== 'item.completed' || input.item.type !== 'assistant_message') return [];
+    const [part] = input.item.parts;
+    return part?.type === 'text' ? [`${part.text} (${input.item.stage})`] : [];
+  });
+  expect(told).toEqual([
+    'turn-1 ends',
+    'The task has ended. (progress)',
+    'The task has ended. (final)',
+    'The task has ended. (progress)',
+    'Here it is. (progress)',
+    'Here it is. (final)',
+    'turn-2 ends',
+  ]);
+});
+
 test('a tool without a result fails the turn, unless the agent has answered', () => {
   const lines = [accepted(), message('message-1', toolUse('tool-1', 'Read', { file_path: 'a.txt' }))];
   const answer = message('message-2', textBlock('Done.'));

@@ -58,6 +58,10 @@ export class ClaudeEventConverter {
   #turn: ClaudeTurn | undefined;
   /** The turn that was said to be completed before its result has come. */
   #unconfirmed: { turnId: string; answers: UnifiedContentItem[] } | undefined;
+  /** Claude Code tells when it begins with a message; older ones do not. */
+  #tellsBeginnings = false;
+  /** The message that Claude Code has, but has not begun with. It may have begun a turn by itself just before. */
+  #waitingTurnId: string | undefined;
   /** Claude Code has prepared a turn that nobody has asked for. It begins when the model is asked. */
   #isWakingUp = false;
   /** What streams now belongs to an earlier turn. */
@@ -166,6 +170,7 @@ export class ClaudeEventConverter {
     const isInternal = this.#internalOperations.delete(operationId);
     const origin = isInternal ? 'internal_control' : 'human';
     const { turn } = this.#startTurn(turnId, origin);
+    this.#waitingTurnId = this.#tellsBeginnings ? turnId : undefined;
     return [{ type: 'input.accepted', operationId, turnId, ...(isInternal && { origin }) }, turnStarted(turn)];
   }
 
@@ -202,6 +207,8 @@ export class ClaudeEventConverter {
   /** The life of a message that Claude Code works through, or of a prompt that it sends itself. */
   #followCommand({ commandUuid, state }: ClaudeEventOf<'command_lifecycle'>, isTrigger: boolean): ConvertedInput[] {
     if (state === 'started' && identifierIn(commandUuid)) {
+      this.#tellsBeginnings = true;
+      if (commandUuid === this.#waitingTurnId) this.#waitingTurnId = undefined;
       const hasEnded = !this.#turn && this.#unconfirmed?.turnId === commandUuid;
       if (hasEnded) return [];
       const { turn, isNew } = this.#startTurn(commandUuid, isTrigger ? 'scheduled' : 'unknown_native');
@@ -233,6 +240,11 @@ export class ClaudeEventConverter {
     const origin = claudeTurnOrigin(result.origin);
     const command = identifierIn(line.command_uuid);
     const running = this.#turn;
+    const isOfOwnTurn = result.origin?.kind === 'task-notification' && !result.cancelled;
+    if (running && running.turnId === this.#waitingTurnId && isOfOwnTurn) {
+      this.#usage.finishTurn(result, running.models);
+      return running.demoteAnswers();
+    }
     const unconfirmed = !running && (!command || command === this.#unconfirmed?.turnId) ? this.#unconfirmed : undefined;
     const turn = running ?? this.#startTurn(unconfirmed?.turnId ?? command ?? this.#ownTurnId(line), origin).turn;
     const { turnId } = turn;

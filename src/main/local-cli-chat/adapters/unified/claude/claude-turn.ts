@@ -219,6 +219,14 @@ export class ClaudeTurn {
       .map((item) => ({ ...item, status: 'completed', stage: 'progress' }));
   }
 
+  /** What the agent has said so far was no answer to the user's message. */
+  demoteAnswers(): ConvertedInput[] {
+    const answers = [...this.#answers.values()].filter(hasPublicContent);
+    const demoted = this.complete(answers.map((item) => ({ ...item, status: 'completed', stage: 'progress' })));
+    this.#finalCandidates.clear();
+    return demoted;
+  }
+
   hasFinalAnswer(): boolean {
     return hasFinalAssistantAnswer([...this.#answers.values()]);
   }
