@@ -246,17 +246,22 @@ export class TurnFolding {
     return this.#submitted?.turnId === turnId ? { ...item, parts: this.#submitted.parts } : item;
   }
 
-  /** The agent asks its provider again, so what it has said since its last tool or message comes once more. */
+  /**
+   * The agent asks its provider again, so what it has said since its last tool or message comes once more. Codex goes on
+   * after what it had finished.
+   */
   #noteBrokenOffAnswer(turnId: string): void {
     if (!this.isRunning(turnId)) return;
+    const keepsFinished = this.#snapshot.state.session.vendorType === 'codex';
     const { items } = this.#turn!.turn;
     const start = items.findLastIndex(
       ({ type, actor, parentItemId }) => type === 'user_message' || (actor === 'tool' && parentItemId === undefined),
     );
     if (start === -1) return;
-    for (const { itemId, type, actor } of items.slice(start + 1))
-      if ((type === 'assistant_message' || type === 'reasoning') && actor !== 'subagent')
-        this.#brokenOffIds.add(itemId);
+    for (const { itemId, type, actor, status } of items.slice(start + 1)) {
+      const isSaid = (type === 'assistant_message' || type === 'reasoning') && actor !== 'subagent';
+      if (isSaid && !(keepsFinished && status === 'completed')) this.#brokenOffIds.add(itemId);
+    }
   }
 
   /** The agent goes on with this item, which may be one that broke off. */

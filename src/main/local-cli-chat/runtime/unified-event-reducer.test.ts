@@ -236,6 +236,15 @@ test.each<[string, RuntimeInput[], string]>([
   expect(shownTurn(play(...inputs).reducer.snapshot)).toBe(expected);
 });
 
+test('Codex keeps what it had finished when it repeats a request', () => {
+  const reducer = newReducer('codex');
+  const half = answer('half', { itemId: 'half', status: 'running' });
+  const again = answer('whole', { itemId: 'again' });
+  for (const input of [started(), done(answer('I look.')), begun(half), done(retryNotice), done(again)])
+    reducer.apply(input);
+  expect(shownTurn(reducer.snapshot)).toBe('turn-1 running: answer=I look., notice=completed, again=whole');
+});
+
 test('a text grows to one mebibyte of whole characters, whatever comes after', () => {
   const emoji = '😀'.repeat(1000);
   const { reducer } = play(started(), begun(answer('', { status: 'running' })), delta('a'));
