@@ -240,9 +240,10 @@ test('Codex keeps what it had finished when it repeats a request', () => {
   const reducer = newReducer('codex');
   const half = answer('half', { itemId: 'half', status: 'running' });
   const again = answer('whole', { itemId: 'again' });
-  for (const input of [started(), done(answer('I look.')), begun(half), done(retryNotice), done(again)])
+  for (const input of [started(), done(tool), done(answer('I look.')), begun(half), done(retryNotice), done(again)])
     reducer.apply(input);
-  expect(shownTurn(reducer.snapshot)).toBe('turn-1 running: answer=I look., notice=completed, again=whole');
+  const shown = 'turn-1 running: tool=running, answer=I look., notice=completed, again=whole';
+  expect(shownTurn(reducer.snapshot)).toBe(shown);
 });
 
 test('a text grows to one mebibyte of whole characters, whatever comes after', () => {
