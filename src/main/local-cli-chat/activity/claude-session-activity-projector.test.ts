@@ -56,6 +56,25 @@ test('a subagent in the background runs on after its call, and a notification en
   expect(projector.getNativeToolUseId(idOf('subagent', 'tool-1'))).toBe('tool-1');
 });
 
+test('a stored workflow is the task that it was live, although its start is not stored', () => {
+  const started = { taskId: 'task-1', taskType: 'local_workflow', summary: 'Checks two things' };
+  const call = calls(['tool-1', 'Workflow']);
+  const launched = returns('tool-1', { ...started, status: 'async_launched' });
+  const refused = [calls(['tool-2', 'Workflow']), returns('tool-2', {}, true)];
+  const content = `<task-notification><task-id>task-1</task-id><tool-use-id>tool-1</tool-use-id><status>failed</status>
+    <summary>It broke</summary></task-notification>`;
+  const notification = { type: 'user', timestamp: later, message: { content }, origin: { kind: 'task-notification' } };
+  const told = { task_id: 'task-1', tool_use_id: 'tool-1' };
+  const start = { ...told, task_type: 'local_workflow', description: 'Checks two things', timestamp: later };
+  const end = { ...told, status: 'failed', summary: 'It broke', timestamp: later };
+
+  const [live, stored] = [session(), session(false)];
+  live.read(call, system('task_started', start), launched, system('task_notification', end), notification, ...refused);
+  stored.read(...findActivityEvidence([call, launched, notification, ...refused]));
+  expect(stored.summary().backgroundTasks).toMatchObject([{ title: 'Checks two things', status: 'failed' }]);
+  expect(live.summary().backgroundTasks).toMatchObject(stored.summary().backgroundTasks);
+});
+
 test('a subagent that the user has stopped has not failed, also when only its result is stored', () => {
   const { projector, summary } = session(false);
   const content = "The user doesn't want to proceed with this tool use. The tool use was rejected";

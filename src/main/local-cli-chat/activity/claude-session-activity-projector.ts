@@ -205,10 +205,18 @@ export class ClaudeSessionActivityProjector {
     const at = nativeTimestamp(raw);
     this.#plan.settle(toolUseId, { hasFailed, result, at });
     this.#schedules.settle(toolUseId, { hasFailed, result, at }, isLive);
+    if (!isLive && result?.taskType === 'local_workflow') this.#beginStoredWorkflow(toolUseId, result, raw);
     const activity = this.#work.get(this.#idOfToolUse.get(toolUseId));
     if (activity) this.#settleActivity(activity, claudeToolResultStatus(told), result, raw, isLive);
     this.#skills.settle(toolUseId, hasFailed);
     this.#mcpServers.settle(toolUseId, hasFailed);
+  }
+
+  /** Claude Code tells that a workflow has started, but does not store it. */
+  #beginStoredWorkflow(toolUseId: string, { taskId, taskType, summary }: JsonObject, { timestamp }: JsonObject): void {
+    const started = { subtype: 'task_started', task_id: taskId, tool_use_id: toolUseId, task_type: taskType };
+    this.#observeTask({ ...started, description: summary, timestamp }, false);
+    this.#idOfToolUse.set(toolUseId, publicActivityId(this.#options.nativeSessionId, 'background_task', toolUseId));
   }
 
   #settleActivity(
