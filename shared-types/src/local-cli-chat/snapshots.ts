@@ -131,6 +131,8 @@ export const draftSession = record({
   projectRoot: optional(identifier),
   text,
   resources: listOf(resourceDescriptor),
+  /** The message that is on its way to an agent. */
+  sendingOperationId: optional(identifier),
 });
 export interface DraftSession extends Infer<typeof draftSession> {}
 

@@ -2,7 +2,7 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { reactive, watch } from 'vue';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
-import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
+import { type DraftSession, errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import type { ChatPorts } from './bridge-calls.ts';
 import { createAccountChat } from './chat.ts';
@@ -161,6 +161,25 @@ describe('sending', () => {
     const left = moment.isStored ? [] : ['first', '/work'];
     await vi.waitFor(() => expect([...texts.values()].filter(Boolean)).toEqual(left), 10_000);
     expect(chat.activeEditor.value.text).toBe(left[0] ?? '');
+  });
+
+  test('a first message does not return to a page that was loaded anew while its agent still starts', async () => {
+    const { texts, kept } = keepTexts();
+    texts.set(`chat-waiting:1/${new Date().toISOString()}/new:before`, 'first');
+    const host = new FakeHost();
+    const snapshot = await host.bridge.getSnapshot();
+    const drafts = [{ sendingOperationId: '1' } as DraftSession];
+    host.answers.getSnapshot = () => (snapshot.ok ? succeeded({ ...snapshot.data, drafts }) : snapshot);
+    const clock = new ManualClock();
+    const { chat } = await open(host, { kept: kept(1), clock });
+    await clock.advance(5000);
+    expect(chat.activeEditor.value.text).toBe('');
+    expect(chat.pendingChats.value).toMatchObject([{ failed: false, submission: { text: 'first' } }]);
+
+    delete host.answers.getSnapshot;
+    host.revision++;
+    await clock.advance(5000);
+    expect(chat.activeEditor.value.text).toBe('first');
   });
 
   test('a message whose clock was set back while it was on its way does not return beside its turn', async () => {

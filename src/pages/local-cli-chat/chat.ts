@@ -91,6 +91,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
   const { shown } = conversations;
   const outcomes = createMessageOutcomes({
     calls,
+    clock: ports.clock,
     conversations,
     histories,
     snapshot: mirror.snapshot,

@@ -538,6 +538,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     withdraw,
     beginNewChat,
     beginAnew,
+    noteBeginning,
     leaveSession,
     chooseWorkingDirectory,
     renewResources,

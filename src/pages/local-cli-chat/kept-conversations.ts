@@ -212,7 +212,7 @@ export function keepConversations({
         messages.toSorted((one, other) => one.submittedAt.localeCompare(other.submittedAt)),
         places,
       );
-      places.forEach(conversations.beginAnew);
+      places.filter((place) => !conversations.isDeparting(place)).forEach(conversations.beginAnew);
       returned.clear();
     },
     { immediate: true },

@@ -1,6 +1,6 @@
 /** What becomes of the messages that have left: the host's events tell it, its state, or the histories. */
 import type { Ref } from 'vue';
-import { delay } from '#app-shared/base/clock.ts';
+import { type Clock, delay } from '#app-shared/base/clock.ts';
 import {
   errorResult,
   type RuntimeSnapshot,
@@ -20,9 +20,11 @@ import { isSince, isTurnOf, tellsOf } from './timeline.ts';
 const LATEST_SESSIONS = 10;
 /** What has ended the program may still keep the disk busy. */
 const LIST_TRIES = 6;
+const START_LOOK_MS = 1000;
 const inputDeliveryFailed = errorResult('input_delivery_failed').error;
 
 export interface MessageOutcomesPorts {
+  readonly clock: Clock;
   readonly calls: BridgeCalls;
   readonly conversations: Conversations;
   readonly histories: ReturnType<typeof createHistories>;
@@ -32,7 +34,7 @@ export interface MessageOutcomesPorts {
 }
 
 export function createMessageOutcomes(ports: MessageOutcomesPorts) {
-  const { calls, conversations, histories, snapshot, readSnapshot } = ports;
+  const { calls, clock, conversations, histories, snapshot, readSnapshot } = ports;
   const { messages } = conversations;
 
   /** The message left the queue without a turn: after a stop, with the agent, or because it was refused. */
@@ -126,6 +128,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   async function lookFor(message: Message | undefined): Promise<void> {
     if (!(await readSnapshot()) || !message) return;
     snapshot.value?.runtimes.forEach((runtime) => findIn(runtime));
+    if (isStarting(message)) return followStart(message);
     const { conversation } = message;
     const session = conversation.session.value;
     if (session) histories.of(session).outdate();
@@ -135,6 +138,19 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     if (!isUnderWay || message.outcome !== 'doubtful') return;
     if (!isTold) conversations.leaveSession(conversation);
     conversations.fail(message, message.submission.error ?? inputDeliveryFailed);
+  }
+
+  /** The host still starts an agent for it. */
+  const isStarting = ({ submission: { operationId } }: Message): boolean =>
+    snapshot.value?.drafts.some(({ sendingOperationId }) => sendingOperationId === operationId) ?? false;
+
+  /** The host's answer goes to a page that is gone, or no longer waits. */
+  async function followStart(message: Message): Promise<void> {
+    while (message.outcome === 'doubtful' && isStarting(message) && !calls.hasEnded()) {
+      await delay(START_LOOK_MS, clock);
+      await readSnapshot();
+    }
+    if (message.outcome === 'doubtful' && !calls.hasEnded()) await lookForLeft([message], []);
   }
 
   function lookForDoubtful(): void {
@@ -160,7 +176,13 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
    */
   async function lookForLeft(left: readonly Message[], places: Iterable<Conversation>): Promise<void> {
     snapshot.value?.runtimes.forEach((runtime) => findIn(runtime));
-    for (const message of left) if (!message.conversation.session.value) await lookForSession(message);
+    const starting = left.filter(isStarting);
+    for (const message of starting) {
+      conversations.noteBeginning(message);
+      void followStart(message);
+    }
+    const others = left.filter((message) => !starting.includes(message));
+    for (const message of others) if (!message.conversation.session.value) await lookForSession(message);
     const unknown = new Set<Conversation>();
     for (const conversation of places) {
       const session = conversation.session.value;
@@ -168,7 +190,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
       if (!histories.of(session).isMissing()) unknown.add(conversation);
       else if (hasEnded(session)) conversations.leaveSession(conversation);
     }
-    for (const message of left.toReversed()) {
+    for (const message of others.toReversed()) {
       const isUnderWay = messages.value.get(message.submission.operationId) === message;
       if (isUnderWay && message.outcome === 'doubtful' && !unknown.has(message.conversation))
         conversations.fail(message);

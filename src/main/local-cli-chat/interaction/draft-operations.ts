@@ -210,11 +210,12 @@ export class DraftOperations implements DraftPort {
   /** One message at a time; none after one that the agent may have. */
   async submit(
     draftId: string,
+    operationId: string,
     send: () => Promise<ResultEnvelope<SubmitMessageResult>>,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
     try {
       this.assertRemoteDraftOwner(draftId);
-      this.#drafts.beginOperation(draftId, 'submit');
+      this.#drafts.beginOperation(draftId, 'submit', operationId);
     } catch (reason) {
       return toOperationFailure(reason);
     }
@@ -225,6 +226,7 @@ export class DraftOperations implements DraftPort {
       return result;
     } finally {
       this.#drafts.endOperation(draftId, isUnknown);
+      this.#options.bumpRevision();
     }
   }
 

@@ -153,14 +153,17 @@ export class DraftSessionController {
 
   // ---- Its way into a session ----
 
-  beginOperation(draftId: string, kind: 'submit' | 'project'): void {
+  beginOperation(draftId: string, kind: 'submit' | 'project', sendingOperationId?: string): void {
     this.#assertIdle(draftId);
     this.#changeable(draftId).busy = kind;
+    this.#change(draftId, { sendingOperationId });
   }
 
   endOperation(draftId: string, isUnknown = false): void {
     const entry = this.#entries.get(draftId);
-    if (entry) entry.busy = isUnknown ? 'unknown' : undefined;
+    if (!entry) return;
+    entry.busy = isUnknown ? 'unknown' : undefined;
+    entry.draft = present({ ...entry.draft, sendingOperationId: undefined });
   }
 
   /** From here on the draft stands for that session. */

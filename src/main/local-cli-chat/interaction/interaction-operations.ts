@@ -286,8 +286,9 @@ export class InteractionOperations {
     owner: MessageOwner = 0,
     lease?: AuthorizationLease,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
+    const { draftId, operationId } = request;
     const send = () => this.execution.submitMessage(request, owner, lease);
-    return request.draftId === undefined ? send() : this.drafts.submit(request.draftId, send);
+    return draftId === undefined ? send() : this.drafts.submit(draftId, operationId, send);
   }
 
   // ---- The end of sessions ----
