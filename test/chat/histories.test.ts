@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { parse } from '#pages/kit/testing/histories.ts';
+import { findFailure, play } from './world.ts';
+
+test('nothing is lost, shown twice or sent twice, in whatever order things happen', async () => {
+  expect(await findFailure(1, 40)).toBeUndefined();
+});
+
+test('a first message leaves once when its page is loaded anew while the agent starts', async () => {
+  const history =
+    'rest 0, send 0, answer 0, answer 0, reload 0, answer 1, answer 1, answer 1, answer 1, answer 1, send 0';
+  expect(await play(parse(history))).toBeUndefined();
+});
