@@ -177,7 +177,8 @@ test('sessions are renamed, pinned, forked, deleted, archived and brought back',
   await workbench.send('say: Only in the fork.');
   await workbench.waitForAnswer('Only in the fork.');
   expect(await workbench.turns.count()).toBe(2);
-  await workbench.send('/compact');
+  // The space closes the list of commands, which would take the key.
+  await workbench.send('/compact ');
   await workbench.waitForAnswer('Compacted');
   const forkButtons = page.getByRole('button', { name: 'Create new session from this response' });
   expect(await forkButtons.count()).toBe(2);
