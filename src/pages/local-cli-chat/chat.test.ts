@@ -870,6 +870,13 @@ describe('what is on screen', () => {
   });
 
   test('so it does after the page was loaded anew, but not one that is open elsewhere', async () => {
+    const stored = new Map<string, string>();
+    vi.stubGlobal('sessionStorage', {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, value: string) => stored.set(key, value),
+      removeItem: (key: string) => stored.delete(key),
+    });
+    onTestFinished(() => void vi.unstubAllGlobals());
     const host = new FakeHost();
     const { ref: session } = host.addSession('1');
     const { kept } = keepTexts();
@@ -888,6 +895,11 @@ describe('what is on screen', () => {
     await chat.selectSession({ session });
     expect(ended).toHaveBeenCalledOnce();
     expect(ended).toHaveBeenCalledWith(expect.objectContaining({ session: own.ref }), expect.anything());
+
+    await chat.startNewChat();
+    await settled();
+    const { chat: later } = await open(host, { kept: kept(1) });
+    expect(later.activeSession.value).toBeUndefined();
   });
 
   test('130 stored turns show in steps of 50, with what is not stored yet', async () => {

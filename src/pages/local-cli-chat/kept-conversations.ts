@@ -170,13 +170,16 @@ export function keepConversations({
         ({ session, persistenceMode }) =>
           persistenceMode === 'ephemeral' && (!activeSession || sameSession(session, activeSession)),
       );
-      const before = incognito
-        ? conversations.ofSession(incognito.session, 'ephemeral')
-        : openBefore && conversationAt(openBefore);
+      const before = openBefore
+        ? conversationAt(openBefore)
+        : incognito && conversations.ofSession(incognito.session, 'ephemeral');
       if (before && isUntouched) void conversations.show(before);
       watch(
-        () => places.value.find(({ conversation }) => conversation === shown.value)?.place ?? 'new',
-        (place) => writeStored(OPEN, place === 'new' ? null : place, 'page'),
+        () =>
+          shown.value.persistenceMode === 'ephemeral'
+            ? null
+            : (places.value.find(({ conversation }) => conversation === shown.value)?.place ?? 'new'),
+        (place) => writeStored(OPEN, place, 'page'),
         { immediate: true },
       );
     },
