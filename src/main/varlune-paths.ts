@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import type { Folders } from './desktop.ts';
-import { physicalPathNow } from './kit/physical-path.ts';
+import { physicalPathNow } from './kit/real-path.ts';
 
 /** The product's own files in the user's home: runtime, agents, daemon, plugins, machine id, debug log. */
 export const appHomeDirectory = (home = homedir()): string => join(home, '.varlune');

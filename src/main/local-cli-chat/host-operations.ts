@@ -3,7 +3,7 @@ import type { DesktopServices } from '#desktop/services/index.ts';
 import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { RendererDiagnostic } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
-import { physicalPath } from '../kit/physical-path.ts';
+import { physicalPath } from '../kit/real-path.ts';
 import { computeSessionHash, type LocalCliDiagnostics } from './diagnostics/index.ts';
 import type { GuardedOperations } from './ipc/guarded-surface.ts';
 import { readLocalImage } from './resources/local-image.ts';

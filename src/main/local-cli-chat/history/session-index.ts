@@ -8,6 +8,7 @@ import {
   type SessionRef,
   type VendorType,
 } from '#shared-types/local-cli-chat/session.ts';
+import { realPathOf } from '../../kit/real-path.ts';
 import { type AcceptedSession, AcceptedSessions } from './accepted-sessions.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 import {
@@ -31,7 +32,7 @@ import {
   placeOfSession,
 } from './session-paging.ts';
 import { type SessionIndexSnapshot, SessionSnapshots, type SessionSnapshotsOptions } from './session-snapshots.ts';
-import { normalizeWorkingDirectory, realPathOf, styleOfPlatform } from './working-directories.ts';
+import { normalizeWorkingDirectory, styleOfPlatform } from './working-directories.ts';
 
 export interface SessionIndexOptions extends SessionSnapshotsOptions {
   /** Without it every session on the computer is shown. */

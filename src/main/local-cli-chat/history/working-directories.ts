@@ -1,5 +1,3 @@
-import { realpath } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
 import { pathRules, type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
 
 const rules = { windows: pathRules('windows'), posix: pathRules('posix') };
@@ -25,10 +23,4 @@ export function isWithin(root: string, directory: string): boolean {
   if (!directory.startsWith(root)) return false;
   const endsInSeparator = /[\\/]$/.test(root);
   return directory.length === root.length || endsInSeparator || /[\\/]/.test(directory[root.length] ?? '');
-}
-
-/** Also of a folder that is gone, as far as those around it are there. */
-export async function realPathOf(path: string): Promise<string> {
-  const parent = dirname(path);
-  return realpath(path).catch(async () => (parent === path ? path : join(await realPathOf(parent), basename(path))));
 }

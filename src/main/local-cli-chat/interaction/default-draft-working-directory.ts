@@ -4,7 +4,7 @@ import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import type { PathStyle } from '#app-shared/base/paths.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { errorCode } from '../../kit/errors.ts';
-import { physicalPath } from '../../kit/physical-path.ts';
+import { physicalPath } from '../../kit/real-path.ts';
 import { isWithin, normalizeWorkingDirectory } from '../history/working-directories.ts';
 
 const NAMES_A_DAY = 1000;

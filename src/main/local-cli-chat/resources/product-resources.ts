@@ -1,11 +1,10 @@
 /** What an agent has made for the user outside of the folder that it works in. */
-import { realpathSync } from 'node:fs';
-import { realpath } from 'node:fs/promises';
 import { type PathRules, pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type { ProductResource, ProductResourceList } from '#shared-types/local-cli-chat/local-resources.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
+import { realPathNow, realPathOf } from '../../kit/real-path.ts';
 import { findRegisteredProductPath, isProductRegistrationTool } from '../adapters/unified/product-registration.ts';
 
 interface SessionWork {
@@ -18,21 +17,13 @@ type Origin = Pick<ProductResource, 'sourceTurnId' | 'sourceItemId'>;
 export async function deriveProductResources({ workingDirectory, turns }: SessionWork): Promise<ProductResourceList> {
   const folder = absolute(workingDirectory);
   if (folder === undefined) return listOf([]);
-  return productsOutside([folder, await realpath(folder).catch(() => folder)], turns);
+  return productsOutside([folder, await realPathOf(folder)], turns);
 }
 
 /** For an event that has to go on at once. */
 export function deriveProductResourcesNow({ workingDirectory, turns }: SessionWork): ProductResourceList {
   const folder = absolute(workingDirectory);
-  return folder === undefined ? listOf([]) : productsOutside([folder, realPathOf(folder)], turns);
-}
-
-function realPathOf(folder: string): string {
-  try {
-    return realpathSync(folder);
-  } catch {
-    return folder;
-  }
+  return folder === undefined ? listOf([]) : productsOutside([folder, realPathNow(folder)], turns);
 }
 
 /** Agents name their files by either way into the folder. */

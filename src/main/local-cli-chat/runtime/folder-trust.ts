@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs';
-import { readFile, realpath } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { SerialQueue, SingleFlight } from '#app-shared/base/queues.ts';
 import { writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isObject, isTextList, jsonIn, objectIn } from '../../kit/json.ts';
+import { realPathOf } from '../../kit/real-path.ts';
 import { localPathRules } from '../../kit/safe-files.ts';
 
 export interface FolderTrustOptions {
@@ -97,8 +98,6 @@ export class FolderTrust {
     return isTextList(stored) ? stored : [];
   }
 }
-
-const realPathOf = (path: string): Promise<string> => realpath(path).catch(() => path);
 
 async function trustedByClaude(home: string): Promise<string[]> {
   const { projects } = objectIn(await readJson(join(home, '.claude.json')));
