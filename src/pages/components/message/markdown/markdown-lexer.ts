@@ -33,6 +33,7 @@ export function lexMarkdown(source: string, breaks: boolean, timeLimit: number, 
 }
 
 const mathOpening = /^ {0,3}(?:\\\[|\$\$)/m;
+const mathOnNextLine = /(?<=\n) {0,3}(?:\\\[|\$\$)/;
 const mathBlock = /^ {0,3}(?:\\\[([^]+?)\\\]|\$\$([^]+?)\$\$)[ \t]*(?:\r?\n|$)/;
 const mathInline = /^\\\(([^\r\n]+?)\\\)/;
 const citationMarker = ':codex-file-citation{';
@@ -48,9 +49,10 @@ const extensions: TokenizerExtension[] = [
   {
     name: 'mathBlock',
     level: 'block',
+    /** The lexer keeps back the first character. */
     start(source) {
       const end = source.indexOf('\n\n');
-      return mathOpening.exec(end < 0 ? source : source.slice(0, end))?.index;
+      return mathOnNextLine.exec(end < 0 ? source : source.slice(0, end))?.index;
     },
     tokenizer(source) {
       // The lexer comes by here for every block, and through the next one for every piece of a line.
@@ -93,6 +95,12 @@ const LONGEST_DEFINITION = 4096;
 
 /** `false` leaves the matter to the general rule. */
 const tokenizer: TokenizerObject = {
+  /** Markup is shown as written, so that it changes nothing for the text behind it. */
+  tag(source) {
+    const [raw] = this.rules.inline.tag.exec(source) ?? [];
+    if (raw === undefined) return undefined;
+    return { type: 'html', raw, text: raw, block: false, inLink: false, inRawBlock: false };
+  },
   /** Every use of a link definition repeats it. */
   def(source) {
     const [raw = ''] = this.rules.block.def.exec(source) ?? [];

@@ -15,6 +15,7 @@ describe('markdown becomes blocks', () => {
     ['**Note:** next', { type: 'strong', children: [{ text: 'Note:' }] }],
     ['\\( a+b \\) holds', { type: 'math', expression: 'a+b', display: false }],
     ['$a+b$ stays', { type: 'text', text: '$a+b$ stays' }],
+    ['用\\[ a+b \\]', { type: 'text', text: '用' }],
     ['<b>word</b>', { type: 'strong', raw: '<b>word</b>', children: [{ text: 'word' }] }],
     ['x <b class="x">word</b>', { type: 'text', text: 'x ' }],
     ['<BR/> x', { type: 'lineBreak' }],
@@ -39,6 +40,12 @@ describe('markdown becomes blocks', () => {
     ['<script>alert(1)</script>', { type: 'text', text: '<script>alert(1)</script>' }],
   ])('%j', (source, expected) => {
     expect(parse(source)[0]).toMatchObject(expected);
+  });
+
+  it('takes markup for text, also for what stands behind it', () => {
+    const [first, second] = parse('Use <a> or <pre>\n\nhttps://a.b &amp; more');
+    expect(first).toMatchObject({ type: 'paragraph' });
+    expect(childrenOf(second)).toMatchObject([{ type: 'link', href: 'https://a.b' }, { text: ' & more' }]);
   });
 
   it('leaves out the rules that nobody wants', () => {
