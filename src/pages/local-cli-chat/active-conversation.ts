@@ -44,6 +44,7 @@ export function createActiveConversation({ conversations, snapshot, histories, l
   });
 
   return {
+    activeConversationId: computed(() => shown.value.contextId),
     activeSession,
     activeSessionKey,
     activeSessionSummary,

@@ -138,6 +138,8 @@ export interface LoadOptions {
 // ---- The conversation on screen ----
 
 interface ActiveConversation {
+  /** The same from its first keystroke to the stored session. */
+  readonly activeConversationId: string;
   /** Absent while a new chat is on screen. */
   readonly activeSession: SessionRef | undefined;
   readonly activeSessionKey: SessionKey | undefined;

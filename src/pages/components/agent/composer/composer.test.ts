@@ -53,13 +53,14 @@ async function openComposer({
   const composer = mount(LocalCliWorkspaceComposer, { props, attachTo: document.body });
   await flushPromises();
 
-  const field = composer.get('textarea');
+  /** Of the conversation on screen. */
+  const field = () => composer.get('textarea');
   const write = async (text: string): Promise<void> => {
-    await field.setValue(text);
+    await field().setValue(text);
     await flushPromises();
   };
   const press = async (key: string, options = {}): Promise<void> => {
-    await field.trigger('keydown', { key, ...options });
+    await field().trigger('keydown', { key, ...options });
     await flushPromises();
   };
   const options = (): string[] =>
@@ -78,7 +79,20 @@ describe('writing', () => {
     expect(arrived()).toEqual([]);
     await press('Enter');
     expect(arrived()).toEqual(['你好']);
-    expect(field.element.value).toBe('');
+    expect(field().element.value).toBe('');
+  });
+
+  it('has a field for each conversation, as undoing reaches into all that was written in one', async () => {
+    const host = new FakeHost();
+    const { ref } = host.addSession('stored');
+    const { chat, write, press, field } = await openComposer({ host });
+    const { element } = field();
+    await write('begin');
+    await press('Enter');
+    expect([chat.activeSession !== undefined, field().element === element]).toEqual([true, true]);
+    await chat.selectSession({ session: ref });
+    await flushPromises();
+    expect(field().element).not.toBe(element);
   });
 
   it('finds commands behind a slash that begins a word, and keeps the other text', async () => {
@@ -88,10 +102,10 @@ describe('writing', () => {
     await press('ArrowUp');
     await press('Enter');
     expect(chat.activeEditor.composerCommand).toEqual(command('release'));
-    expect(field.element.value.trim()).toBe('please');
+    expect(field().element.value.trim()).toBe('please');
     expect(options()).toEqual([]);
 
-    field.element.setSelectionRange(0, 0);
+    field().element.setSelectionRange(0, 0);
     await press('Backspace');
     expect(chat.activeEditor.composerCommand).toBeUndefined();
     expect(chat.activeEditor.text.trim()).toBe('please');
@@ -150,12 +164,12 @@ describe('writing', () => {
     const shown = [];
     for (let times = 0; times < 3; times++) {
       await press('ArrowUp');
-      shown.push(field.element.value);
+      shown.push(field().element.value);
     }
     expect(shown).toEqual(['second', 'first', 'first']);
     await write('first thing');
     await press('ArrowUp');
-    expect(field.element.value).toBe('first thing');
+    expect(field().element.value).toBe('first thing');
   });
 
   it('brings back commands like other texts, and only what the user has typed', async () => {
@@ -174,9 +188,9 @@ describe('writing', () => {
     await write('/');
     await write('');
     await press('ArrowUp');
-    expect(field.element.value).toBe('/compact');
+    expect(field().element.value).toBe('/compact');
     await press('ArrowUp');
-    expect(field.element.value).toBe('old');
+    expect(field().element.value).toBe('old');
   });
 
   it('brings back what a cancelled queue held', async () => {
@@ -189,9 +203,9 @@ describe('writing', () => {
     session!.queue = [];
     host.publish(session!);
     await flushPromises();
-    expect(field.element.value).toBe('');
+    expect(field().element.value).toBe('');
     await press('ArrowUp');
-    expect(field.element.value).toBe('waiting');
+    expect(field().element.value).toBe('waiting');
   });
 });
 
@@ -265,7 +279,7 @@ describe('an Enter that comes before the model is settled', () => {
     expect(arrived()).toEqual(['first']);
     change.resolve(answer);
     await flushPromises();
-    expect([arrived(), field.element.value]).toEqual([sent, answer.ok ? '' : 'second']);
+    expect([arrived(), field().element.value]).toEqual([sent, answer.ok ? '' : 'second']);
   });
 });
 
@@ -281,13 +295,13 @@ it.each([
   await chat.selectSession({ session: ref });
   await write('go');
   await press('Enter');
-  expect([arrived(), field.element.value]).toEqual([[], 'go']);
+  expect([arrived(), field().element.value]).toEqual([[], 'go']);
   expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error' }]);
   if (!isAsked) return;
 
   host.answers.resolveExecutionSelection = resolveExecutionSelection;
   await press('Enter');
-  expect([arrived(), field.element.value]).toEqual([['go'], '']);
+  expect([arrived(), field().element.value]).toEqual([['go'], '']);
 });
 
 describe('credits', () => {
@@ -308,7 +322,7 @@ describe('credits', () => {
     await write('go');
     await press('Enter');
     expect(arrived()).toHaveLength(sent);
-    expect(field.element.value).toBe(sent ? '' : 'go');
+    expect(field().element.value).toBe(sent ? '' : 'go');
     expect(composer.emitted('shakeBanner') ?? []).toHaveLength(reminders);
   });
 
