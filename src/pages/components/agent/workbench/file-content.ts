@@ -37,10 +37,9 @@ export function useFileContent(file: Readonly<ShownFile>) {
     const own = loads.renew();
     isLoading.value = true;
     const next = await read(file).catch(() => unavailable('preview_failed'));
-    if (own.isCurrent) {
-      isLoading.value = false;
-      show(next);
-    } else release(next);
+    if (own.isCurrent) isLoading.value = false;
+    if (own.isCurrent && !isSame(next, content.value)) show(next);
+    else release(next);
     return own.isCurrent;
   }
 
@@ -77,6 +76,13 @@ function playerFor({ name, mimeType = '' }: ResourceDescriptor): 'audio' | 'vide
   const kind = fileKindOf(name);
   if (kind === 'video' || mimeType.startsWith('video/')) return 'video';
   return kind === 'audio' || mimeType.startsWith('audio/') ? 'audio' : undefined;
+}
+
+/** Such a file stays as the reader has turned it. */
+function isSame(next: FileContent, shown: FileContent): boolean {
+  if (next.status === 'text') return shown.status === 'text' && next.text === shown.text;
+  if (next.status !== 'image' || shown.status !== 'image') return false;
+  return next.bytes.length === shown.bytes.length && next.bytes.every((byte, place) => byte === shown.bytes[place]);
 }
 
 function release(content: FileContent): void {

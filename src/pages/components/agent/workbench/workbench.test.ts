@@ -225,6 +225,21 @@ describe('a file', () => {
     expect(toasts()).toEqual(['The resource action could not be completed.']);
   });
 
+  test('is shown as its agent has left it, but not under the hands of the user', async () => {
+    const files: Record<string, string> = { '/work/a.ts': 'first' };
+    const { view, show, set, press, part, toasts } = await open(files);
+    await show('/work/a.ts');
+    files['/work/a.ts'] = 'second';
+    await set({ refreshRevision: 1 });
+    expect(part('localCliFilePreview-content').text()).toContain('second');
+    await press('Edit file');
+    await view.find('textarea').setValue('mine');
+    files['/work/a.ts'] = 'third';
+    await set({ refreshRevision: 2 });
+    await press('Save file');
+    expect([files['/work/a.ts'], toasts().length]).toEqual(['third', 1]);
+  });
+
   test('is never saved over what the user has not seen, and never costs him his text', async () => {
     const files: Record<string, string> = { '/work/a.md': 'first', '/work/b.md': 'other' };
     const { view, show, press, button, toasts } = await open(files);
