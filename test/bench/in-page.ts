@@ -32,20 +32,20 @@ export async function scrollBack(view: HTMLElement, frames: number): Promise<num
   return holes / frames;
 }
 
-/** Milliseconds from the next Enter until an answer begins with the word. */
+/** Milliseconds from the next Enter until an answer begins with the word. Looks only when the page has changed. */
 export function timeFirstText(word: string): { result: Promise<number> } {
   let start = 0;
   addEventListener('keydown', ({ timeStamp }) => (start = timeStamp), { capture: true, once: true });
   const answers = document.getElementsByClassName('local-cli-markdown-content');
-  const wait = async (): Promise<number> => {
-    const limit = performance.now() + 60_000;
-    while (!answers[answers.length - 1]?.textContent.startsWith(word)) {
-      if (performance.now() > limit) throw new Error('No answer comes');
-      await new Promise(requestAnimationFrame);
-    }
-    return performance.now() - start;
-  };
-  return { result: wait() };
+  const { promise, resolve, reject } = Promise.withResolvers<number>();
+  const observer = new MutationObserver(() => {
+    if (!answers[answers.length - 1]?.textContent.startsWith(word)) return;
+    observer.disconnect();
+    requestAnimationFrame(() => resolve(performance.now() - start));
+  });
+  observer.observe(document.body, { childList: true, subtree: true, characterData: true });
+  setTimeout(() => reject(new Error('No answer comes')), 60_000);
+  return { result: promise };
 }
 
 /** The length of every frame from now on. */
