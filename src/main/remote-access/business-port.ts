@@ -18,6 +18,7 @@ import { errorCode } from '../kit/errors.ts';
 import type { ProductionAccountContext } from '../local-cli-chat/authentication/index.ts';
 import type { PublicEvent, PublicEventStream } from '../local-cli-chat/ipc/public-events.ts';
 import {
+  isForBrowsers,
   projectRemoteOperationResult,
   RemoteEventStream,
   type RemoteProjection,
@@ -189,6 +190,7 @@ export class RemoteBusiness implements RemoteBusinessPort {
       projection: new RemoteEventStream(projection),
       sizeOf: (event) => ENVELOPE_BYTES + lengthOf(event),
       isOutdated: isOutdatedSnapshot,
+      joined: withEarlierText,
       publish: (delivery) => publishEvent(tunnelId, delivery, subscription.id),
       onFailed(failure) {
         end();
@@ -198,7 +200,8 @@ export class RemoteBusiness implements RemoteBusinessPort {
     const unsubscribe = events.subscribe((event) => {
       if (!context.assertCurrent() || !visit.execution.accountContext.runtimeAuthorization.assertCurrent())
         return end();
-      if (event.type === 'session_unread.changed' && !payload.unreadChanges) return;
+      const isWanted = event.type === 'session_unread.changed' ? payload.unreadChanges : isForBrowsers(event);
+      if (!isWanted) return;
       subscription.accept(projection.withFinalFiles(event));
     });
     const end = (): void => {
@@ -219,6 +222,26 @@ const isOutdatedSnapshot = (older: PublicEvent, newer: PublicEvent): boolean =>
   newer.type === 'runtime.snapshot.changed' &&
   older.session.nativeSessionId === newer.session.nativeSessionId &&
   older.runtimeInstanceId === newer.runtimeInstanceId;
+
+const LONGEST_JOINED = 64 * 1024;
+
+/** An agent can write faster than a telephone reads. */
+function withEarlierText(older: PublicEvent, newer: PublicEvent): PublicEvent | undefined {
+  const isOfSession =
+    newer.type === 'item.delta' &&
+    'runtimeInstanceId' in older &&
+    older.session.nativeSessionId === newer.session.nativeSessionId;
+  if (!isOfSession) return undefined;
+  const { runtimeInstanceId, turnId, itemId, delta } = newer;
+  const goesOn =
+    older.type === 'item.delta' &&
+    older.runtimeInstanceId === runtimeInstanceId &&
+    older.turnId === turnId &&
+    older.itemId === itemId &&
+    older.delta.kind === delta.kind &&
+    older.delta.text.length < LONGEST_JOINED;
+  return goesOn ? { ...newer, delta: { ...delta, text: older.delta.text + delta.text } } : newer;
+}
 
 function check(context: RemoteBusinessContext, { accountContext }: RemoteExecutionContext): void {
   if (context.assertCurrent() && accountContext.runtimeAuthorization.assertCurrent()) return;

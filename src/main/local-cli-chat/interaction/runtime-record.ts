@@ -267,6 +267,10 @@ export class SessionRuntimeRecord
     this.#emit([{ schemaVersion: 1, revision, session: this.session, ...event }]);
   }
 
+  repeatSnapshot(): void {
+    if (!this.released && this.started) this.#emit(this.#reducer.repeatSnapshot());
+  }
+
   setConfigurationState(state?: ConfigurationState): void {
     if (!this.released && this.started) this.#emit(this.#reducer.setConfigurationState(state));
   }

@@ -328,7 +328,11 @@ it('makes a session of a draft once its first message is accepted', async () => 
   expect(accepted).toHaveBeenCalledWith(
     expect.objectContaining({ draftId: 'draft', text: 'text of first', selection: expect.objectContaining(selection) }),
   );
-  expect(events.at(-1)).toMatchObject({ type: 'title.changed', title: 'Title', titleSource: 'temporary' });
+  // Its state once more, for a paired browser that has looked before the session was listed
+  expect(events.slice(-2)).toMatchObject([
+    { type: 'runtime.snapshot.changed' },
+    { type: 'title.changed', title: 'Title', titleSource: 'temporary' },
+  ]);
 });
 
 it('leaves no agent behind when the first message of a draft is refused', async () => {

@@ -245,6 +245,8 @@ export class MessageSubmission {
     await guard('draft_accepted', session, () =>
       drafts.accepted({ draftId, session, text, resources, selection, persistenceMode }),
     );
+    // A paired browser that has looked before the session was listed knows nothing of it.
+    record.repeatSnapshot();
     const title = drafts.titleOf(text, resources);
     if (title !== '') record.publishSessionEvent({ type: 'title.changed', title, titleSource: 'temporary' });
   }

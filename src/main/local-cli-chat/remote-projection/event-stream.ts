@@ -4,13 +4,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot, WorkspaceSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { beforeOf, PathRedaction, pathStartOffset } from './local-paths.ts';
-import {
-  type HeldBack,
-  type RemoteProjection,
-  isForBrowsers,
-  type SourcedEvent,
-  unfinishedPath,
-} from './projection.ts';
+import { type HeldBack, type RemoteProjection, type SourcedEvent, unfinishedPath } from './projection.ts';
 import { streamedTextOf } from './streamed-text.ts';
 import { ToldSessions } from './told-sessions.ts';
 
@@ -36,7 +30,7 @@ export class RemoteEventStream {
   }
 
   isNews(event: SourcedEvent): boolean {
-    return isForBrowsers(event) && this.#told.isNews(event);
+    return this.#told.isNews(event);
   }
 
   async project(event: SourcedEvent): Promise<RemoteEvent | undefined> {

@@ -2,4 +2,4 @@
 export { RemoteEventStream } from './event-stream.ts';
 export { safeBaseName } from './local-paths.ts';
 export { projectRemoteOperationResult } from './operation-results.ts';
-export { RemoteProjection } from './projection.ts';
+export { isForBrowsers, RemoteProjection } from './projection.ts';

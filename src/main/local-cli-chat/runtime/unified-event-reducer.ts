@@ -87,6 +87,12 @@ export class UnifiedEventReducer {
     return this.#snapshotEvents();
   }
 
+  /** For those who could not see the session before. */
+  repeatSnapshot(): UnifiedEvent[] {
+    this.#snapshot.changed = true;
+    return this.#snapshotEvents();
+  }
+
   /** Shows with the next change. */
   replaceAppliedRouteEvidence(evidence: RouteEvidence): void {
     const { appliedRouteEvidence: applied } = this.snapshot;
