@@ -69,7 +69,7 @@ async function openComposer(props: Partial<InstanceType<typeof MessageComposer>[
 describe('sending', () => {
   it('goes to where the message was written, and leaves what is written elsewhere', async () => {
     const allowed = Promise.withResolvers<boolean>();
-    const { composer, write, press, posts, field, requests } = await openComposer({
+    const { composer, write, press, posts, requests } = await openComposer({
       onBeforeSend: () => allowed.promise,
     });
     useChannelStore().draftAt({ channelId: 'b' }).text.value = 'for b';
@@ -81,7 +81,7 @@ describe('sending', () => {
     await flushPromises();
     expect(posts().map(({ content }) => content)).toEqual(['for a']);
     expect(requests.at(-1)!.path).toContain('message');
-    expect(field.element.value).toBe('for b');
+    expect(composer.get('textarea').element.value).toBe('for b');
     expect(useChannelStore().draftAt({ channelId: 'a' }).text.value).toBe('');
   });
 
