@@ -169,6 +169,15 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   expect(await topOf(first)).toBe(firstPlace);
 });
 
+test('the browser searches all turns, also those that the reader has not been near', async () => {
+  await page.evaluate(() => conversation.open('everything'));
+  await page.evaluate(() => conversation.open('long'));
+  const isUndrawn = () => page.locator('[data-turn-id]:empty').count();
+  expect(await isUndrawn()).toBeGreaterThan(20);
+  await page.keyboard.press('Control+f');
+  await expect.poll(isUndrawn).toBe(0);
+});
+
 test('the reader finds his place deep in an answer that takes many frames to draw', async () => {
   await page.evaluate(async () => {
     const { host, sessions, open } = conversation;

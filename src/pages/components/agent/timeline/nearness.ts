@@ -1,8 +1,12 @@
 /** Of a long conversation only what has come near the view is drawn. */
-import { inject, onMounted, onScopeDispose, provide, ref, type InjectionKey, type Ref } from 'vue';
+import { inject, onMounted, onScopeDispose, provide, ref, watch, type InjectionKey, type Ref } from 'vue';
 
-type Observe = (element: Element, arrive: () => void) => void;
-const key: InjectionKey<Observe> = Symbol('nearness');
+interface Surroundings {
+  observe(element: Element, arrive: () => void): void;
+  /** How often the user has begun to search. */
+  readonly searches: Readonly<Ref<number>>;
+}
+const key: InjectionKey<Surroundings> = Symbol('nearness');
 
 export function provideNearness(scroller: Readonly<Ref<HTMLElement | null>>): void {
   const arrivals = new WeakMap<Element, () => void>();
@@ -16,12 +20,24 @@ export function provideNearness(scroller: Readonly<Ref<HTMLElement | null>>): vo
     }
   }
 
-  provide(key, (element, arrive) => {
+  function observe(element: Element, arrive: () => void): void {
     observer ??= new IntersectionObserver(draw, { root: scroller.value, rootMargin: '150% 0px' });
     arrivals.set(element, arrive);
     observer.observe(element);
+  }
+
+  /** The browser finds only what is drawn. */
+  const searches = ref(0);
+  const noteSearch = ({ key, ctrlKey, metaKey }: KeyboardEvent): void => {
+    if (key.toLowerCase() === 'f' && (ctrlKey || metaKey)) searches.value++;
+  };
+  addEventListener('keydown', noteSearch);
+
+  provide(key, { observe, searches });
+  onScopeDispose(() => {
+    observer?.disconnect();
+    removeEventListener('keydown', noteSearch);
   });
-  onScopeDispose(() => observer?.disconnect());
 }
 
 /** Whether the element has ever been near. */
@@ -30,9 +46,11 @@ export function useNearness(
   isNearAtFirst: boolean,
 ): Readonly<Ref<boolean>> {
   const isNear = ref(isNearAtFirst);
-  const observe = inject(key);
+  const surroundings = inject(key);
+  const arrive = (): void => void (isNear.value = true);
   onMounted(() => {
-    if (!isNear.value) observe?.(element.value!, () => (isNear.value = true));
+    if (!isNear.value) surroundings?.observe(element.value!, arrive);
   });
+  watch(() => surroundings?.searches.value, arrive);
   return isNear;
 }
