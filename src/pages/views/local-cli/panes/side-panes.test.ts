@@ -106,4 +106,7 @@ test('after a turn the files are read anew, and a server that was switched durin
   host.finish(stored);
   await vi.waitFor(() => expect(status()).toBe('connected'));
   expect(panes.refreshRevision.value).toBe(before + 1);
+  host.submit(stored, 'short', [{ type: 'text', text: 'Go on' }]);
+  host.finish(stored);
+  await vi.waitFor(() => expect(panes.refreshRevision.value).toBe(before + 2));
 });

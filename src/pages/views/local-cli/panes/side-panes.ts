@@ -163,13 +163,14 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
     void reload();
   }
 
-  /** The agent may have written files. */
-  watch(
-    () => chat.activeRuntime?.currentTurn?.status === 'running',
-    (isRunning) => {
-      if (!isRunning) refreshRevision.value++;
-    },
-  );
+  /** The agent may have written files. A short turn is never seen running. */
+  const endedTurnId = computed(() => {
+    const { turnId, status = 'running' } = chat.activeRuntime?.currentTurn ?? {};
+    return status === 'running' ? undefined : turnId;
+  });
+  watch(endedTurnId, (turnId) => {
+    if (turnId !== undefined) refreshRevision.value++;
+  });
   watch(
     () => chat.workingDirectoryMissing,
     () => refreshRevision.value++,
