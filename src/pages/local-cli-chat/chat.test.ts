@@ -294,6 +294,7 @@ describe('sending', () => {
     const { host, chat, shownTexts } = await open();
     const send = (words: string) => {
       chat.updateText(words);
+      chat.addFiles([new File([], words)]);
       return chat.send({ selection });
     };
     for (const words of ['first', 'second', 'third']) await send(words);
@@ -329,7 +330,10 @@ describe('sending', () => {
     }
     answer.resolve(succeeded({ status: 'accepted', session: session.ref, turnId: 'late' }));
     await underWay;
-    expect(chat.activeEditor.value.text).toBe('second\n\nthird\n\nfifth\n\nsixth');
+    const { text, resources, pendingFiles } = chat.activeEditor.value;
+    expect(text).toBe('second\n\nthird\n\nfifth\n\nsixth');
+    const files = [...resources, ...pendingFiles.map(({ file }) => file)].map(({ name }) => name);
+    expect(files).toEqual(['second', 'third', 'fifth']);
     expect(shownTexts()).toEqual(['first']);
     expect(stopped).toEqual(['running', 'late']);
   });

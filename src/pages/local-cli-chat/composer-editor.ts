@@ -153,6 +153,13 @@ function withoutAttachments(editor: ComposerEditor, sent: ComposerEditor): Compo
   };
 }
 
+/** Moves these before the other ones. */
+export function withFirst(editor: ComposerEditor, first: readonly ResourceDescriptor[]): ComposerEditor {
+  const ids = new Set(first.map(({ resourceId }) => resourceId));
+  const isLater = ({ resourceId }: ResourceDescriptor): number => (ids.has(resourceId) ? 0 : 1);
+  return { ...editor, resources: editor.resources.toSorted((a, b) => isLater(a) - isLater(b)) };
+}
+
 export const mergeResources = (
   first: readonly ResourceDescriptor[],
   second: readonly ResourceDescriptor[],

@@ -23,6 +23,7 @@ import {
   partedAfter,
   restoreComposerContent,
   withError,
+  withFirst,
   withoutContent,
   writtenAfter,
 } from './composer-editor.ts';
@@ -323,6 +324,10 @@ export function createConversations({ calls, now, revision, answered, located, p
     editor.value = rest;
     fail(message, error);
     if (before !== '') editor.value = applyEditorText(editor.value, `${before}\n\n${editor.value.text}`);
+    editor.value = withFirst(
+      editor.value,
+      earlier.flatMap(({ content }) => content.resources),
+    );
   }
 
   /** A message that the page did not send itself, or no longer knows, is dealt with like any other. */
