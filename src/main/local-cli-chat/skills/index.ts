@@ -9,6 +9,7 @@ import { RecommendedSkillApiClient } from './recommended-skill-client.ts';
 import { ClaudeSkillDisplayNames } from './skill-display-names.ts';
 import { toSkillError } from './skill-error.ts';
 import { LocalSkillManagementService, type SkillManagementOptions } from './skill-service.ts';
+import { removeAbandonedSources } from './skill-sources.ts';
 
 export interface Skills {
   /** For skills whose names in Claude Code nobody chose. */
@@ -22,6 +23,7 @@ export function startSkills(
   { invalidateDiscovery }: Pick<SkillManagementOptions, 'invalidateDiscovery'>,
 ): Skills {
   const { folders, onlineService, services } = desktop;
+  void removeAbandonedSources(tmpdir());
   const service = new LocalSkillManagementService({
     homeDirectory: folders.home,
     codexHomeDirectory: folders.codexHome,

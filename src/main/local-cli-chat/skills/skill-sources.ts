@@ -1,8 +1,9 @@
 /** Brings what a user wants to import into a folder of its own, where it can be looked at. */
-import { lstat, mkdir, mkdtemp, realpath } from 'node:fs/promises';
+import { lstat, mkdir, mkdtemp, readdir, realpath } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import type { SkillImportSource } from '#shared-types/skills.ts';
 import { checkTree, copyTree, removeTree, TreeBudget } from '../../kit/folder-tree.ts';
+import { isAlive } from '../../kit/process-tree.ts';
 import { type ArchiveKind, unpackArchive } from '../../kit/unpack-archive.ts';
 import { SkillOperationError } from './skill-error.ts';
 import type { SkillStart } from './skill-manifest.ts';
@@ -22,12 +23,20 @@ export async function inOwnFolder<T>(
   kind: 'folders' | 'archive' | 'github' | 'recommended',
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
-  const folder = await mkdtemp(join(temporaryDirectory, `varlune-skill-${kind}-`));
+  const folder = await mkdtemp(join(temporaryDirectory, `varlune-skill-${kind}-${process.pid}-`));
   try {
     return await work(folder);
   } catch (error) {
     await removeTree(folder).catch(() => {});
     throw error;
+  }
+}
+
+/** Takes away what a program has left that ended amid an import. */
+export async function removeAbandonedSources(temporaryDirectory: string): Promise<void> {
+  for (const name of await readdir(temporaryDirectory).catch(() => [])) {
+    const [, owner] = /^varlune-skill-[a-z]+-(\d+)-/.exec(name) ?? [];
+    if (owner && !isAlive(Number(owner))) await removeTree(join(temporaryDirectory, name)).catch(() => {});
   }
 }
 

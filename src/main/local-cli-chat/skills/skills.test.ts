@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -346,6 +347,15 @@ test('during a change a listing is refused, and an import waits', async () => {
   expect(await failing(inspectFolder(folder))).toBe('authentication_required');
   expect(await failing(commit(await other))).toBe('skill_import_session_invalid');
   expect([await installed(), await readdir(temporary)]).toEqual([['.claude/skills/pdf/SKILL.md'], []]);
+});
+
+test('what an ended program had brought in is taken away, and nothing of one that runs', async () => {
+  const { pid } = spawnSync(process.execPath, ['--version']);
+  const kept = `varlune-skill-github-${process.pid}-b`;
+  for (const name of [`varlune-skill-archive-${pid}-a`, kept])
+    await mkdir(join(temporary, name, 'content'), { recursive: true });
+  await start();
+  await vi.waitFor(async () => expect(await readdir(temporary)).toEqual([kept]));
 });
 
 test('the folder of an import stays while it is read, and not when nobody decides on it', async () => {
