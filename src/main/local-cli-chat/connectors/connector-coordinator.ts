@@ -36,6 +36,8 @@ export interface ConnectorCoordinatorOptions {
   readonly cliOwned: CliOwnedConnectorDiscovery;
   readonly tester: Pick<ConnectorConnectionTester, 'listTools'>;
   readonly reconciler: Pick<ConnectorRuntimeReconciler, 'reconcile'>;
+  /** For whom the agents work; nothing while nobody is signed in. */
+  currentAccountContext(): RendererAuthorization | undefined;
   readonly serviceKey: ServiceKey;
   /** Whether the program of such a server exists. */
   isStartable(server: StdioServer): boolean;
@@ -61,8 +63,6 @@ export class ConnectorCoordinator {
   readonly #builtInChanges = new KeyedSerialQueue<string>();
   readonly #snapshots = new SerialQueue();
   readonly #handOvers = new CoalescingRunner(() => this.#handOver());
-  /** For whom the agents work. */
-  #caller: RendererAuthorization | undefined;
   #revision = 0;
 
   constructor(options: ConnectorCoordinatorOptions) {
@@ -189,27 +189,23 @@ export class ConnectorCoordinator {
   async refreshRuntime(caller: RendererAuthorization): Promise<number | undefined> {
     const { accountId } = caller;
     // What is known already does not wait for a service that may never answer.
-    this.#report(this.#bringToAgents(caller));
+    this.#report(this.#handOvers.request());
     if (!this.#configurations.has(accountId)) await this.#fetchConfiguration(caller).catch(() => {});
     const needsKey = enabledIn(this.#configurations.get(accountId)).length > 0;
     if (needsKey) await this.#options.serviceKey.read(accountId).catch(() => {});
-    return this.#bringToAgents(caller);
-  }
-
-  #changed(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
-    this.#report(this.#bringToAgents(caller));
-    return this.getKnownSnapshot(caller);
-  }
-
-  /** Always of the newest state, so that no older one can come after it. */
-  #bringToAgents({ accountId, authEpoch, windowId }: RendererAuthorization): Promise<number | undefined> {
-    this.#caller = { accountId, authEpoch, windowId };
     return this.#handOvers.request();
   }
 
+  #changed(caller: RendererAuthorization): Promise<ConnectorSnapshot> {
+    this.#report(this.#handOvers.request());
+    return this.getKnownSnapshot(caller);
+  }
+
+  /** Always the newest state of whoever is signed in, so that nothing older can come after it. */
   async #handOver(): Promise<number | undefined> {
-    const caller = this.#caller!;
-    return this.#options.reconciler.reconcile(caller, await this.#readSources(caller.accountId));
+    const { reconciler, currentAccountContext } = this.#options;
+    const caller = currentAccountContext();
+    return caller && reconciler.reconcile(caller, await this.#readSources(caller.accountId));
   }
 
   /** What is stored stays so, whatever becomes of it with the agents: the next change brings them in line too. */

@@ -89,6 +89,7 @@ export async function startConnectors(
     cliOwned: new CliOwnedConnectorDiscovery({ homeDirectory: folders.home, registry }),
     tester: { listTools: async (...question) => (await (tester ??= loadTester())).listTools(...question) },
     reconciler,
+    currentAccountContext,
     serviceKey,
     isStartable: (server) => isProgramThere(atHome(server)),
     getPluginContributions,
