@@ -1,18 +1,39 @@
 import { createPinia, setActivePinia } from 'pinia';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startOnlineService } from '#dev/online-service/index.ts';
-import { endAccount } from './account-scope.ts';
 
-it('a hub outlives an outage with its handlers and ends with the account', async () => {
+async function open() {
   const service = await startOnlineService({ secure: false });
   onTestFinished(() => service.stop());
   const page = { documentElement: {}, querySelector: () => ({ content: service.origin }) };
   vi.stubGlobal('document', Object.assign(new EventTarget(), page));
   vi.stubGlobal('window', new EventTarget());
   onTestFinished(() => void vi.unstubAllGlobals());
-  const { createHub } = await import('./hub.ts');
-  const { useAuthStore } = await import('#pages/auth/index.ts');
+  // The page learns the service's address when it is loaded.
+  vi.resetModules();
+  const [{ createHub }, { useAuthStore }, { endAccount }] = await Promise.all([
+    import('./hub.ts'),
+    import('#pages/auth/index.ts'),
+    import('./account-scope.ts'),
+  ]);
   setActivePinia(createPinia());
+  return { service, createHub, useAuthStore, endAccount };
+}
+
+it('the end of a sign-in does not wait for a hub that waits for the token of that sign-in', async () => {
+  const { createHub, useAuthStore, endAccount } = await open();
+  const hub = createHub('/api/signalr-hubs/subscription');
+  const ended = Promise.withResolvers<void>();
+  vi.spyOn(useAuthStore(), 'getValidAccessToken').mockImplementation(async () => {
+    await endAccount().then(ended.resolve);
+    return { success: false, error: 'permanent' };
+  });
+  await expect(hub.start()).rejects.toThrow();
+  await ended.promise;
+});
+
+it('a hub outlives an outage with its handlers and ends with the account', async () => {
+  const { service, createHub, useAuthStore, endAccount } = await open();
   const { access_token: token } = service.signIn('mara@example.com');
   vi.spyOn(useAuthStore(), 'getValidAccessToken').mockResolvedValue({ success: true, token });
   const account = service.accountOf('mara@example.com').id;

@@ -22,17 +22,20 @@ const quickRetries = [0, 1_000, 5_000, 10_000, 30_000];
 export function createHub(path: string, { recovers = true }: HubOptions = {}) {
   let connection: HubConnection | null = null;
   let reconnected = new Emitter<void>();
+  let release = (): void => {};
   /** Connections that have been up before, so that what was missed has to be read again. */
   const interrupted = new WeakSet<HubConnection>();
 
   function get(): HubConnection {
     if (connection) return connection;
+    const released = new Promise<void>((resolve) => (release = resolve));
     const own = new HubConnectionBuilder()
       .withUrl(serverOrigin + path, {
         transport: HttpTransportType.WebSockets | HttpTransportType.ServerSentEvents,
         async accessTokenFactory() {
-          const result = await useAuthStore().getValidAccessToken();
-          return result.success ? result.token : '';
+          // A refused token ends the account, and that end waits for this connection to stop.
+          const result = await Promise.race([useAuthStore().getValidAccessToken(), released]);
+          return result?.success ? result.token : '';
         },
       })
       .withAutomaticReconnect(quickRetries)
@@ -70,6 +73,7 @@ export function createHub(path: string, { recovers = true }: HubOptions = {}) {
     const own = connection;
     connection = null;
     reconnected = new Emitter();
+    release();
     if (own && own.state !== HubConnectionState.Disconnected) await own.stop();
   }
 
