@@ -1,4 +1,5 @@
 import { watch } from 'vue';
+import { CoalescingRunner } from '#app-shared/base/queues.ts';
 
 const pauses = [1_000, 2_000, 5_000, 10_000, 30_000, 60_000];
 
@@ -26,6 +27,23 @@ export async function persist(attempt: () => Promise<boolean>, isWanted: () => b
     if (await attempt().catch(() => false)) return;
     if (isWanted()) await recoveryPause(failures);
   }
+}
+
+/** Repeats `attempt` after a first pause until it works: once, and once more when it was asked for meanwhile. */
+export function createRecovery(attempt: () => Promise<boolean>, isWanted: () => boolean): () => Promise<void> {
+  const recoveries = new CoalescingRunner(async () => {
+    await recoveryPause(0);
+    await persist(attempt, isWanted);
+  });
+  return () => recoveries.request();
+}
+
+/** Calls `attempt` whenever it is asked to, and after a failure until it works. */
+export function persistently(attempt: () => Promise<boolean>, isWanted: () => boolean): () => Promise<void> {
+  const recover = createRecovery(attempt, isWanted);
+  return async () => {
+    if (!(await attempt().catch(() => false))) await recover();
+  };
 }
 
 /** Reads what an outage has hidden until it is there, for the time of the component that calls it. */

@@ -1,5 +1,4 @@
 import { watch } from 'vue';
-import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { persist } from '#pages/kit/recovery.ts';
@@ -11,6 +10,7 @@ import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-s
 import { useCheckout } from './checkout.ts';
 import { useCreditGuidanceStore } from './credit-guidance.ts';
 import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
+import { isRefused, readCredits, readPlan, readPlanAndCredits, recoverCredits } from './plan-and-credits.ts';
 import { subscriptionHub } from './subscription-hub.ts';
 import { useSubscriptionRefundStore } from './subscription-refund.ts';
 import { useSubscriptionUpgradeStore } from './subscription-upgrade.ts';
@@ -24,7 +24,6 @@ export function useBillingSession() {
   const auth = useAuthStore();
   const guidance = useCreditGuidanceStore();
   const subscription = useSubscriptionStore();
-  const credits = new CoalescingRunner(() => useAccountSelfServiceStore().loadCreditSummary());
 
   // In the same breath as the sign-in, for the first message may come before anything is loaded.
   watch(
@@ -36,9 +35,13 @@ export function useBillingSession() {
   // The service names its plans in the language of the page.
   watch(useLocale().locale, () => subscription.plans.length > 0 && void subscription.fetchPlans());
 
+  watch(
+    () => useAccountSelfServiceStore().creditSummaryError,
+    (failure) => failure && recoverCredits(),
+  );
+
   function readAgain(): void {
-    void credits.request();
-    void subscription.fetchCurrentSubscription();
+    readPlanAndCredits();
     void useSubscriptionUpgradeStore().handleSubscriptionUpgradeChanged();
     // Another plan can be refunded, or none any more.
     const refunds = useSubscriptionRefundStore();
@@ -48,9 +51,12 @@ export function useBillingSession() {
   async function listen(): Promise<void> {
     const account = accountTicket();
     const isWanted = (): boolean => account.isCurrent;
+    const start = Date.now();
     await persist(() => subscriptionHub.start().then(() => true), isWanted);
     if (!isWanted()) return;
-    subscriptionHub.on('OnUsageSummaryChanged', () => void credits.request());
+    // What was read meanwhile may have changed since, and nobody has heard of it.
+    if (Date.now() - start > 2_000) readAgain();
+    subscriptionHub.on('OnUsageSummaryChanged', readCredits);
     subscriptionHub.on('OnSubscriptionChanged', () => {
       readAgain();
       void useCheckout().look();
@@ -80,22 +86,13 @@ export function useBillingSession() {
   async function loadPlan(): Promise<void> {
     const account = accountTicket();
     const isWanted = (): boolean => account.isCurrent;
-    const isRefused = (): boolean => subscription.error?.code?.startsWith('App:Subscription:') ?? false;
-    await persist(async () => (await subscription.fetchCurrentSubscription()) !== null || isRefused(), isWanted);
+    await readPlan();
     await persist(async () => (await subscription.fetchPlans()).length > 0 || isRefused(), isWanted);
-  }
-
-  function loadCredits(): Promise<void> {
-    const account = accountTicket();
-    return persist(
-      async () => (await credits.request()) === null,
-      () => account.isCurrent,
-    );
   }
 
   return {
     load(): void {
-      void loadCredits();
+      readCredits();
       void loadPlan();
       void listen();
       void useCheckout().look();

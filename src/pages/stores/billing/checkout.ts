@@ -4,12 +4,11 @@ import { accountState } from '#pages/kit/account-state.ts';
 import { parseJson, readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
-import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { createHostedCheckout, type CheckoutPorts, type PaymentPage } from './hosted-checkout.ts';
 import { isPaymentLink } from './hosted-payment.ts';
+import { readPlanAndCredits } from './plan-and-credits.ts';
 import { subscriptionApi, type SubscriptionPlan } from './subscription-api.ts';
-import { useSubscriptionStore } from './subscription.ts';
 
 const pagesKey = (): string => `varlune_payment_pages:${useAuthStore().userId}`;
 
@@ -38,8 +37,7 @@ const ports: CheckoutPorts<SubscriptionPlan> = {
     write: (pages) => writeStored(pagesKey(), pages.length > 0 ? JSON.stringify(pages) : null),
   },
   onPaid({ displayName = '' }, isAwaited) {
-    void useSubscriptionStore().fetchCurrentSubscription();
-    void useAccountSelfServiceStore().loadCreditSummary();
+    readPlanAndCredits();
     if (!isAwaited) uiToast.success(translate('subscription.paymentPlanActivated', { planName: displayName }));
   },
 };

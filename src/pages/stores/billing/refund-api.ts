@@ -1,7 +1,6 @@
 import { apiClient } from '#pages/client/index.ts';
-import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
+import { readPlanAndCredits } from './plan-and-credits.ts';
 import type { RefundPorts } from './refunds.ts';
-import { useSubscriptionStore } from './subscription.ts';
 
 /** What a refund would apply to. The quote's word goes before that of the capability. */
 interface RefundTarget {
@@ -59,10 +58,7 @@ export const refundPorts: RefundPorts<RefundApplication> = {
   get: (id) => apiClient.get(`${path}/${encodeURIComponent(id)}`),
   withdraw: ({ id, concurrencyStamp }) =>
     apiClient.post(`${path}/${encodeURIComponent(id)}/withdraw`, { concurrencyStamp }),
-  onSettled() {
-    void useSubscriptionStore().fetchCurrentSubscription();
-    void useAccountSelfServiceStore().loadCreditSummary();
-  },
+  onSettled: readPlanAndCredits,
 };
 
 export const askForRefund = <Answer extends RefundCapability | RefundQuote>(
