@@ -4,7 +4,7 @@ import { compareTexts } from '#app-shared/base/text.ts';
 import { storeErrorOf } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
-import { persist } from '#pages/kit/recovery.ts';
+import { persist, persistently } from '#pages/kit/recovery.ts';
 import { compareTimes } from '#pages/messaging/service-time.ts';
 import {
   forgetCursor,
@@ -83,8 +83,10 @@ export const useNotificationStore = defineStore('notification', () => {
     notificationHub.on('OnNotificationChanged', (change: NoticeChange) =>
       notices.value.receiveChange(normalizeChange(change)),
     );
-    notificationHub.onReconnected(recoverQuietly);
-    recoverQuietly();
+    // What a catch-up that fails has not told nobody tells again.
+    const catchUp = persistently(() => isDone(recover()), isWanted);
+    notificationHub.onReconnected(() => void catchUp());
+    void catchUp();
   }
 
   const recoverWhenSeen = (): void => {
