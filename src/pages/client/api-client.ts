@@ -14,6 +14,8 @@ export interface ApiRequestOptions {
   readonly cache?: RequestCache;
   /** For calls in the background: being sent to the login page signs nobody out. */
   readonly suppressAuthRedirectLogout?: boolean;
+  /** Of a change that does no harm when it is made twice: like a read it fails when no answer comes. */
+  readonly isRepeatable?: boolean;
 }
 type Method = 'GET' | 'POST' | 'PUT' | 'DELETE';
 
@@ -106,7 +108,7 @@ async function send(
   path: string,
   body: unknown,
   token: string | null,
-  { params = {}, headers: ownHeaders, signal, cache }: ApiRequestOptions,
+  { params = {}, headers: ownHeaders, signal, cache, isRepeatable = method === 'GET' }: ApiRequestOptions,
 ): Promise<Response> {
   const url = new URL(apiBaseUrl + path, globalThis.location?.href);
   for (const [name, value] of Object.entries(params)) url.searchParams.set(name, String(value));
@@ -118,7 +120,7 @@ async function send(
 
   const content = isForm ? body : JSON.stringify(body ?? undefined);
   const request = { method, headers, body: content, redirect: 'manual', signal, cache } as const;
-  return (method === 'GET' ? fetchInTime(url, request, readLimit) : fetch(url, request)).catch(failTransport);
+  return (isRepeatable ? fetchInTime(url, request, readLimit) : fetch(url, request)).catch(failTransport);
 }
 
 function failTransport(error: unknown): never {

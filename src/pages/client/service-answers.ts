@@ -27,6 +27,10 @@ export const isRefusal = (failure: unknown): boolean => {
   return status >= 400 && status < 500;
 };
 
+/** Neither yes nor no: out of reach, busy, or a sign-in that could not be renewed at the moment. */
+export const isOutage = (error: unknown): boolean =>
+  error instanceof ApiError && (error.status >= 500 || [0, 401, 408, 429].includes(error.status));
+
 /** For reads that somebody waits for, or that would keep the next ones from starting. */
 export const answeredInTime = <T>(answer: Promise<T>): Promise<T> => boundedWait(answer, 15_000);
 

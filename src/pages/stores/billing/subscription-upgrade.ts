@@ -194,7 +194,7 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
     const hasEnded = order.value?.status === 'completed' || order.value?.status === 'failed';
     if (hasEnded && order.value?.targetPlan.id !== targetPlanId) drop();
     const latest = allOf(accountTicket(), previews.renew());
-    const estimate = await ask(() => subscriptionUpgradeApi.preview(targetPlanId), previewing, latest);
+    const estimate = await ask(() => answeredInTime(subscriptionUpgradeApi.preview(targetPlanId)), previewing, latest);
     if (estimate) preview.value = estimate;
     return estimate ?? null;
   }

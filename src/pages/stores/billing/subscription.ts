@@ -135,9 +135,12 @@ export const useSubscriptionStore = defineStore('subscription', () => {
 
   /** The service may want a confirmation first; the same call with `force` gives it. */
   async function switchTokenMode(mode: TokenMode, force = false): Promise<TokenModeSwitchResult | null> {
-    const result = await ask(() => subscriptionApi.switchTokenMode({ mode, force }));
-    if (result?.switched) await fetchCurrentSubscription();
-    return result;
+    let result: TokenModeSwitchResult | null = null;
+    const isDone = await change(
+      async () => void (result = await subscriptionApi.switchTokenMode({ mode, force })),
+      ({ activeTokenMode }) => activeTokenMode === mode,
+    );
+    return result ?? (isDone ? { switched: true, requiresConfirmation: false, runningAgents: [] } : null);
   }
 
   function clearError(): void {

@@ -2,6 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { ApiError, wordsOf } from '#pages/auth/index.ts';
 import { apiClient } from '#pages/client/index.ts';
+import { isOutage } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { readStored } from '#pages/kit/page-storage.ts';
 import { pageBridge } from '#pages/platform/index.ts';
@@ -33,7 +34,8 @@ export const machineIdKey = 'varlune_machine_id';
 
 const deviceApi = {
   list: () => apiClient.get<UserDevice[]>('/user-device'),
-  enroll: (enrolment: Enrolment) => apiClient.post<EnrolmentResult>('/user-device/enroll', enrolment),
+  enroll: (enrolment: Enrolment) =>
+    apiClient.post<EnrolmentResult>('/user-device/enroll', enrolment, { isRepeatable: true }),
 };
 
 /** The computers on which the account's agents may work. */
@@ -148,10 +150,6 @@ export const useDeviceStore = defineStore('device', () => {
     reset,
   };
 });
-
-/** Neither yes nor no: out of reach, busy, or a sign-in that could not be renewed at the moment. */
-const isOutage = (error: unknown): boolean =>
-  error instanceof ApiError && (error.status >= 500 || [0, 401, 408, 429].includes(error.status));
 
 export function thisDevice(machineId: string): Enrolment {
   const os = detectClientOs();
