@@ -2,8 +2,9 @@ import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue';
 import { allOf, Scope, type Ticket } from '#app-shared/base/scope.ts';
 import { attachmentApi } from '#pages/client/attachment-api.ts';
-import { storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
+import { isOutage, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { persistently } from '#pages/kit/recovery.ts';
 import { onHubEvent } from '#pages/messaging/messaging-hub.ts';
 import { onNewsMissed } from '#pages/messaging/missed-news.ts';
 import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';
@@ -37,6 +38,8 @@ interface Context {
   readonly workspaceId: string | null;
   readonly agents: Agents;
   readonly ticket: Ticket;
+  /** In the background, and until the service answers. */
+  readonly refresh: Readonly<Record<'list' | 'archived' | 'selected', () => Promise<void>>>;
 }
 
 /** The agents of the user's workspace. Operations answer null or false when they fail; `error` then tells why. */
@@ -46,7 +49,22 @@ export const useAgentStore = defineStore('agent', () => {
 
   function begin(workspaceId: string | null): Context {
     const ticket = allOf(accountTicket(), contexts.renew());
-    return { workspaceId, ticket, agents: createAgents(agentReads(workspaceId ?? ''), ticket) };
+    const agents = createAgents(agentReads(workspaceId ?? ''), ticket);
+    const inBackground = (read: () => Promise<void>) =>
+      persistently(
+        () =>
+          read().then(
+            () => true,
+            (failure) => !isOutage(failure),
+          ),
+        () => ticket.isCurrent,
+      );
+    const refresh = {
+      list: inBackground(agents.refresh),
+      archived: inBackground(agents.refreshArchived),
+      selected: inBackground(() => agents.select(agents.selectedAgentId.value)),
+    };
+    return { workspaceId, ticket, agents, refresh };
   }
   const context = shallowRef(begin(null));
   const core = computed(() => context.value.agents);
@@ -104,16 +122,19 @@ export const useAgentStore = defineStore('agent', () => {
     const own = (lastQuery.value = { workspaceId, ...query });
     loading.value = true;
     const isWanted = (): boolean => lastQuery.value === own;
+    const clearError = (): unknown => isWanted() && (error.value = null);
     await attempt((agents) =>
       agents.show(query).catch((failure) => {
-        if (isWanted()) throw failure;
+        if (!isWanted()) return;
+        if (isOutage(failure)) void context.value.refresh.list().then(clearError);
+        throw failure;
       }),
     );
     if (isWanted()) loading.value = false;
   }
 
   /** Without them old messages are only less colourful. */
-  const fetchArchivedAgents = (): void => void core.value.refreshArchived().catch(() => {});
+  const fetchArchivedAgents = (): void => void context.value.refresh.archived();
 
   async function refetch(): Promise<void> {
     if (lastQuery.value) await attempt((agents) => agents.refresh());
@@ -123,10 +144,13 @@ export const useAgentStore = defineStore('agent', () => {
     if (workspaceId !== context.value.workspaceId) return null;
     detailLoading.value = true;
     const isWanted = (): boolean => core.value.selectedAgentId.value === agentId;
-    const detail = await attempt(async (agents) => {
-      await agents.select(agentId);
-      return isWanted() ? agents.selectedAgent.value : null;
-    });
+    const detail = await attempt(
+      async (agents) => {
+        await agents.select(agentId);
+        return isWanted() ? agents.selectedAgent.value : null;
+      },
+      () => refreshDetail(agentId),
+    );
     if (isWanted()) detailLoading.value = false;
     return detail;
   }
@@ -176,7 +200,11 @@ export const useAgentStore = defineStore('agent', () => {
   const refreshAfter =
     (agentId: string) =>
     async ({ code }: StoreError): Promise<void> => {
-      if (code !== staleStamp) return;
+      if (code !== staleStamp) {
+        // Only the answer may have been lost.
+        refreshList();
+        return refreshDetail(agentId);
+      }
       error.value = null;
       const isSelected = core.value.selectedAgentId.value === agentId;
       await Promise.all([isSelected && attempt((agents) => agents.select(agentId)), refetch()]);
@@ -227,6 +255,7 @@ export const useAgentStore = defineStore('agent', () => {
       const request = { ...newRequest(workspaceId), concurrencyStamp, reason: reason || null };
       const detail = await agentsApi.archive(agent.id, request);
       agents.change(agent.id, detail);
+      refreshDetail(agent.id);
       await agents.refresh().catch(() => {});
       return detail;
     });
@@ -268,6 +297,8 @@ export const useAgentStore = defineStore('agent', () => {
     attempt(async (agents) => {
       const detail = await agentsApi.update(agentId, changes);
       agents.change(agentId, detail);
+      // How the agent is may have been told since the service wrote this.
+      refreshDetail(agentId);
       await agents.refresh().catch(() => {});
       return detail;
     }, refreshAfter(agentId));
@@ -314,10 +345,8 @@ export const useAgentStore = defineStore('agent', () => {
   const isHere = ({ workspaceId }: { readonly workspaceId: string }): boolean =>
     workspaceId === context.value.workspaceId;
   const isSelected = (agentId: string): boolean => core.value.selectedAgentId.value === agentId;
-  /** In the background: what fails is read again by the next occasion. */
-  const refreshDetail = (agentId: string): void =>
-    void (isSelected(agentId) && core.value.select(agentId).catch(() => {}));
-  const refreshList = (): void => void (lastQuery.value && core.value.refresh().catch(() => {}));
+  const refreshDetail = (agentId: string): void => void (isSelected(agentId) && context.value.refresh.selected());
+  const refreshList = (): void => void (lastQuery.value && context.value.refresh.list());
 
   // After either the next order needs a new stamp, which only the details tell.
   onHubEvent('AgentPlacementStatusChanged', (news) => {
@@ -369,6 +398,7 @@ export const useAgentStore = defineStore('agent', () => {
     await core.value.refresh();
     error.value = null;
   });
+  onNewsMissed(() => context.value.workspaceId && core.value.refreshArchived());
   onNewsMissed(() => isMainAgentWanted && !core.value.mainAgentStatus.value && core.value.readMainAgent());
   onNewsMissed(() => {
     const agentId = core.value.selectedAgentId.value;
