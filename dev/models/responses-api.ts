@@ -98,7 +98,7 @@ function typedText({ role, content = [] }: Item): string | undefined {
   if (role !== 'user') return undefined;
   const text = typeof content === 'string' ? content : content.map((part) => part.text ?? '').join('\n\n');
   const typed = withoutReminders(text);
-  return typed && !/^(<|# AGENTS\.md)/.test(typed) ? typed : undefined;
+  return typed && !/^(<(?!system-reminder>)|# AGENTS\.md)/.test(typed) ? typed : undefined;
 }
 
 function offeredTools(tools: Tool[], namespace?: string): Map<string, OfferedTool> {

@@ -1,8 +1,9 @@
 // The real agents, as the program installs and drives them, against models that play what they are told.
-import { spawnSync } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { type Models, startModels } from '#dev/models/index.ts';
@@ -131,6 +132,23 @@ test.each([
   const asked = models.requests.findLast(({ body }) => JSON.stringify(body ?? '').includes('say: Awake.'))!;
   expect(asked.path).toBe(`/v1/${route === 'codex' ? 'responses' : route}`);
   expect(JSON.stringify(asked.body)).toContain('write: notes.md Hello');
+});
+
+test('what was said in a terminal meanwhile is known to the next message', async () => {
+  const { send, workingDirectory } = startHost('messages');
+  const first = await send('say: One.');
+  await first.ended();
+  const target = agents.getLaunchTarget('claude_code');
+  const claude = target.ok ? target.executablePath : '';
+  const terminal = promisify(execFile)(claude, ['-p', '--resume', first.session.nativeSessionId, 'say: Between.'], {
+    cwd: workingDirectory,
+    env: { ...process.env, ANTHROPIC_API_KEY: KEY, ANTHROPIC_BASE_URL: models.url },
+  });
+  terminal.child.stdin!.end();
+  expect((await terminal).stdout).toContain('Between.');
+  await (await send('say: Last.', first.session)).ended();
+  const asked = models.requests.findLast(({ body }) => JSON.stringify(body ?? '').includes('say: Last.'))!;
+  expect(JSON.stringify(asked.body)).toContain('say: Between.');
 });
 
 test('six idle sessions leave five processes', async () => {

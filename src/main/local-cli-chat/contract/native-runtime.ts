@@ -77,6 +77,8 @@ export interface NativeRuntimeHandle {
   forceKillTree(runtimeInstanceId: string): Promise<void>;
 
   // ---- Claude Code only ----
+  /** Whether the session has gone on without this process, which knows nothing of that. */
+  isContinuedElsewhere?(): Promise<boolean>;
   /** The user has chosen a permission mode, maybe the one the process was in before he allowed it more. */
   permissionModeChosen?(): void;
   /** Counts the runs of the model bridge, for a process that reaches its model through it. */

@@ -88,6 +88,7 @@ export class LiveSessions implements SessionPlace {
     if (record.started && record.turnRuns) return record;
     // Its model has been deleted: there is nothing to start it with until the user chooses another.
     if (record.started && !record.snapshot.selection) return record;
+    await this.#sleepIfContinuedElsewhere(record);
     try {
       await record.slot.up(caller);
       this.#options.lifecycle.noteActivity(record);
@@ -98,6 +99,12 @@ export class LiveSessions implements SessionPlace {
     }
     if (hasConfigurationTrouble(record) && !record.turnRuns) await this.#options.configuration.applyNow(record);
     return record;
+  }
+
+  /** What was said in a terminal would vanish behind the next message: only a new process knows of it. */
+  async #sleepIfContinuedElsewhere(record: SessionRuntimeRecord): Promise<void> {
+    const isContinued = await record.runtime?.isContinuedElsewhere?.().catch(() => false);
+    if (isContinued) await record.slot.down('sleep', () => record.isIdle).catch(() => {});
   }
 
   async #open(session: SessionRef, caller: Caller): Promise<SessionRuntimeRecord> {

@@ -9,6 +9,7 @@ import {
   claudeRouteModel,
   ClaudeSession,
   type ClaudeSessionOptions,
+  isClaudeSessionContinuedElsewhere,
   removeClaudeSessionLeftovers,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
@@ -58,6 +59,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   #wantedMode: PermissionMode;
   #mcpServerNames: string[] = [];
   #isInitialized = false;
+  #startedAt = 0;
 
   constructor(parts: ClaudeRuntimeParts) {
     const { request, output, session, converter } = parts;
@@ -102,6 +104,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const { request, output, activity, converter, options } = this.#parts;
     activity.interruptUnresolvedActivities();
     this.#tellActivity();
+    this.#startedAt = Date.now();
     this.#claude = await ClaudeSession.start({
       ...sessionOptions,
       onEvent: (event, line) => this.#hear(event, line),
@@ -186,6 +189,11 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   /** "Allow for the session" may have made Claude Code freer than the mode it was given. */
   permissionModeChosen(): void {
     this.#permissionMode.doubt();
+  }
+
+  isContinuedElsewhere(): Promise<boolean> {
+    const { workingDirectory } = this.#parts.request;
+    return isClaudeSessionContinuedElsewhere(this.session.nativeSessionId, workingDirectory, this.#startedAt);
   }
 
   interrupt(): Promise<void> {

@@ -32,6 +32,9 @@ export interface ClaudeArguments {
   metadataDiscovery?: boolean;
 }
 
+/** By this Claude Code's records tell through which program something was said. */
+export const ENTRYPOINT = 'sdk-ts';
+
 const STREAM_ARGUMENTS = [
   '-p --input-format stream-json --output-format stream-json --verbose --include-partial-messages',
   '--replay-user-messages --autocompact auto --permission-prompt-tool stdio',
@@ -139,7 +142,7 @@ function runtimeVariables(selection: ClaudeExecutionSelection | undefined): Node
   return {
     CLAUDE_CODE_EFFORT_LEVEL: selection?.requestedReasoningEffort ?? DEFAULT_EFFORT,
     CLAUDE_CODE_ENABLE_TODO_TOOLS: '1',
-    CLAUDE_CODE_ENTRYPOINT: 'sdk-ts',
+    CLAUDE_CODE_ENTRYPOINT: ENTRYPOINT,
     ...(selection && {
       CLAUDE_CODE_MAX_CONTEXT_TOKENS: String(selection.maximumContextWindowTokens),
       CLAUDE_CODE_MAX_OUTPUT_TOKENS: selection.maximumOutputTokens?.toString(),

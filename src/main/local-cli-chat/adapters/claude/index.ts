@@ -5,4 +5,5 @@ export * from './claude-plugins.ts';
 export * from './claude-session.ts';
 export * from './control-answers.ts';
 export * from './system-prompts.ts';
+export { isClaudeSessionContinuedElsewhere } from './claude-session-elsewhere.ts';
 export { removeClaudeSessionLeftovers } from './claude-session-leftovers.ts';

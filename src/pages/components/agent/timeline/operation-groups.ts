@@ -56,13 +56,13 @@ export interface OperationGroup extends OperationSummary {
 export type TurnOperationGroup =
   OperationGroup | { readonly kind: 'item'; readonly key: string; readonly item: UnifiedContentItem };
 
-/** `isStopped`: what the turn was cut off in was not denied. */
-export function groupTurnOperations(items: readonly UnifiedContentItem[], isStopped = false): TurnOperationGroup[] {
+/** `isCutOff`: what a turn was doing when it was stopped, or when its agent ended, was not denied. */
+export function groupTurnOperations(items: readonly UnifiedContentItem[], isCutOff = false): TurnOperationGroup[] {
   const groups: TurnOperationGroup[] = [];
   const waiting = itemAwaitingPermission(items);
   for (const item of items) {
     if (item.type === 'interaction_request' && isToldOtherwise(item, items, waiting)) continue;
-    const undone = item === waiting ? 'waiting' : item.status === 'cancelled' && !isStopped ? 'denied' : undefined;
+    const undone = item === waiting ? 'waiting' : item.status === 'cancelled' && !isCutOff ? 'denied' : undefined;
     const summary = operationSummaryOf(item);
     const last = groups.at(-1);
     if (!summary) groups.push({ kind: 'item', key: `item:${item.itemId}`, item });
