@@ -99,6 +99,10 @@ it('only what is seen counts as read, in each channel up to the newest message',
   service['GET /api/app/channel'] = () => [channel('a', { unreadCount: 1 }), channel('b', { unreadCount: 1 })];
   await store.catchUp(false);
   expect(sent('/mark-read')).toEqual(['b ']);
+  // Counted before the user looked, told after.
+  store.upsertLocalChannel(channel('b', { unreadCount: 1 }));
+  await nextTick();
+  expect(sent('/mark-read')).toEqual(['b ', 'b ']);
 });
 
 it('readers are counted once, whichever way they are told', async () => {

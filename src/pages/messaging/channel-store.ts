@@ -1,9 +1,11 @@
 import { defineStore } from 'pinia';
-import { computed, ref, shallowReactive } from 'vue';
+import { computed, ref, shallowReactive, watch } from 'vue';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
+import { isRefusal } from '#pages/client/service-answers.ts';
 import { answerForAccount, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
+import { persist } from '#pages/kit/recovery.ts';
 import { createChannelMembers } from './channel-members.ts';
 import { inOrder } from './channel-order.ts';
 import { channelApi, ofChannel } from './channel-service.ts';
@@ -141,7 +143,9 @@ export const useChannelStore = defineStore('channel', () => {
 
   const currentChannelId = ref<string | null>(null);
   onAccountEnd(() => void (currentChannelId.value = null));
+  const currentChannel = computed(() => channelWith(currentChannelId.value ?? '') ?? null);
   const shown = computed(() => conversations.value.shownChannel.value);
+  const currentMessages = computed(() => shown.value?.messages.value ?? []);
 
   function setCurrentChannel(channelId: string | null): void {
     currentChannelId.value = channelId;
@@ -156,7 +160,10 @@ export const useChannelStore = defineStore('channel', () => {
   async function fetchMessages(channelId: string): Promise<void> {
     const own = conversations.value;
     loadingChannels.add(channelId);
-    void fetchMembers(channelId).catch(() => {});
+    void persist(
+      () => fetchMembers(channelId).then(() => true, isRefusal),
+      () => own === conversations.value && currentChannelId.value === channelId,
+    );
     try {
       await ofChannel(channelId, own.loadChannel(channelId));
       countReaders(channelId);
@@ -169,7 +176,6 @@ export const useChannelStore = defineStore('channel', () => {
   async function openChannel(channelId: string): Promise<void> {
     setCurrentChannel(channelId);
     await Promise.all([fetchChannelById(channelId), fetchMessages(channelId)]);
-    if (marks.isSeen(channelId)) await markChannelRead(channelId);
   }
 
   const loadOlderMessages = async (channelId: string): Promise<void> =>
@@ -241,8 +247,16 @@ export const useChannelStore = defineStore('channel', () => {
       await answerForAccount(channelApi.markRead(channelId, seq));
       updateLocalChannel(channelId, { unreadCount: 0 });
     },
-    onSeen: (channelId) => markChannelRead(channelId),
   });
+
+  /** What is on the screen may be counted as unread only later. Each answer about the channel is looked at. */
+  watch(
+    () => {
+      const isRead = currentMessages.value.length > 0 && marks.isSeen(currentChannelId.value ?? '');
+      return isRead ? currentChannel.value : null;
+    },
+    (channel) => channel && void markChannelRead(channel.id),
+  );
 
   async function markChannelRead(channelId: string): Promise<void> {
     if (!channelWith(channelId)?.unreadCount) return;
@@ -285,8 +299,6 @@ export const useChannelStore = defineStore('channel', () => {
       refreshChannelsSilently(),
       ...Array.from(own.channels.keys(), (channelId) => fetchMembers(channelId).catch(() => {})),
     ]);
-    const channelId = currentChannelId.value;
-    if (channelId && marks.isSeen(channelId)) void markChannelRead(channelId);
     return outcome;
   }
 
@@ -322,12 +334,12 @@ export const useChannelStore = defineStore('channel', () => {
     evictChannelCache: forgetChannel,
 
     currentChannelId: computed(() => currentChannelId.value),
-    currentChannel: computed(() => channelWith(currentChannelId.value ?? '') ?? null),
+    currentChannel,
     setCurrentChannel,
     openChannel,
     pageSeen: marks.pageSeen,
 
-    currentMessages: computed(() => shown.value?.messages.value ?? []),
+    currentMessages,
     currentHasMoreOlder: computed(() => shown.value?.hasOlder.value ?? false),
     currentLoadingOlder: computed(() => shown.value?.loadingOlder.value ?? false),
     messagesLoading: computed(() => loadingChannels.has(currentChannelId.value ?? '')),

@@ -34,7 +34,8 @@ export const useMessageProcessingStatusStore = defineStore('messageProcessingSta
   const detailsOf = (messageId: string) => status.value.detailsByMessage.value.get(messageId);
   const summaries = shallowReactive(new Map<string, ProcessingSummary & { readonly channelId: string }>());
   const loading = reactive(new Set<string>());
-  const failed = reactive(new Set<string>());
+  /** Messages with their channel, or none when only their details are missing. */
+  const failed = reactive(new Map<string, string>());
   const clearAll = (): void => {
     for (const state of [summaries, loading, failed]) state.clear();
   };
@@ -52,7 +53,7 @@ export const useMessageProcessingStatusStore = defineStore('messageProcessingSta
     console.error(`[MessageProcessingStatus] Batch summary load failed${when}`, failure.reason);
     if (initial) uiToast.error(translate('message.readStatus.summaryLoadFailed'));
     reads.forEach((read, place) => {
-      if (initial && read.status === 'rejected') for (const id of batches[place]!) failed.add(id);
+      if (initial && read.status === 'rejected') for (const id of batches[place]!) failed.set(id, channelId);
     });
   }
 
@@ -81,7 +82,7 @@ export const useMessageProcessingStatusStore = defineStore('messageProcessingSta
     if (!account.isCurrent) return;
     loading.delete(messageId);
     if (isRead) failed.delete(messageId);
-    else failed.add(messageId);
+    else failed.set(messageId, failed.get(messageId) ?? '');
   }
 
   async function handleMessageStatusChanged(news: ProcessingNews): Promise<void> {
@@ -102,12 +103,13 @@ export const useMessageProcessingStatusStore = defineStore('messageProcessingSta
   async function catchUp(): Promise<void> {
     const unsettled = Array.from(summaries)
       .filter(([id, { processedCount, totalRecipients }]) => processedCount < totalRecipients && !detailsOf(id))
-      .map(([messageId, { channelId }]) => ({ messageId, channelId }));
-    const byChannel = Map.groupBy(unsettled, ({ channelId }) => channelId);
+      .map(([id, { channelId }]) => [id, channelId] as const);
+    const missing = Array.from(failed).filter(([, channelId]) => channelId !== '');
+    const byChannel = Map.groupBy([...unsettled, ...missing], ([, channelId]) => channelId);
     const reads = Array.from(byChannel, ([channelId, messages]) =>
       fetchBatchSummaries(
         channelId,
-        messages.map(({ messageId }) => messageId),
+        messages.map(([id]) => id),
         false,
       ),
     );

@@ -1,22 +1,18 @@
-import { ref, watch, type Ref } from 'vue';
+import { ref, type Ref } from 'vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 
 export interface ReadMarkPorts {
   readonly currentChannelId: Readonly<Ref<string | null>>;
   markRead(channelId: string, seq: number): Promise<void>;
-  /** The user looks at the channel again. */
-  onSeen(channelId: string): unknown;
 }
 
 const pause = 500;
 
 /** Only what the user can see counts as read. */
-export function createReadMarks({ currentChannelId, markRead, onSeen }: ReadMarkPorts) {
+export function createReadMarks({ currentChannelId, markRead }: ReadMarkPorts) {
   /** The page of the current channel is on the screen. It says so itself. */
   const pageSeen = ref(false);
   const waiting = new Map<string, { readonly seq: number; readonly timer: ReturnType<typeof setTimeout> }>();
-
-  watch(pageSeen, (isSeen) => isSeen && currentChannelId.value !== null && onSeen(currentChannelId.value));
 
   function schedule(channelId: string, seq: number): void {
     const former = waiting.get(channelId);

@@ -68,10 +68,12 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
 
   /** After an outage: what was on its way may have arrived. */
   async function catchUp(): Promise<void> {
-    const underWay = Array.from(workspaceIds).filter(([messageId]) =>
-      snapshotsByMessage
-        .get(messageId)
-        ?.some(({ status, secondaryStatus }) => !settled.has(status) || secondaryStatus === 'pending'),
+    const underWay = Array.from(workspaceIds).filter(
+      ([messageId]) =>
+        failed.has(messageId) ||
+        snapshotsByMessage
+          .get(messageId)
+          ?.some(({ status, secondaryStatus }) => !settled.has(status) || secondaryStatus === 'pending'),
     );
     await Promise.all(underWay.map((message) => fetchTargetDeliveries(...message)));
   }

@@ -12,7 +12,7 @@ import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useChannelPlace } from './channel-place.ts';
 
 const none = { render: () => null };
-const channel = (id: string) => ({ id, name: id, type: 'private', createdAt: '2026-01-01T00:00:00Z' });
+const channel = (id: string) => ({ id, name: id, type: 'private' as const, createdAt: '2026-01-01T00:00:00Z' });
 
 const composer = {
   restoreSendSnapshot: vi.fn(() => true),
@@ -80,6 +80,21 @@ it('a late answer about a channel that was left says nothing about the one on th
   service['GET /api/app/channel/a'] = () => reply(500);
   await place.retry();
   expect(place.problem.value).toBe('failed');
+});
+
+it('a channel that went in an outage is said to be gone, and shown again when it is back', async () => {
+  const { service, place } = await openAt('/channels/a');
+  const channels = useChannelStore();
+  await vi.waitFor(() => expect(channels.currentChannel?.id).toBe('a'));
+  const known = service['GET /api/app/channel/a']!;
+  service['GET /api/app/channel'] = () => [channel('b')];
+  service['GET /api/app/channel/a'] = () => reply(404);
+  await channels.refreshChannelsSilently();
+  await vi.waitFor(() => expect(place.problem.value).toBe('unavailable'));
+  service['GET /api/app/channel/a'] = known;
+  channels.upsertLocalChannel(channel('a'));
+  await vi.waitFor(() => expect(place.problem.value).toBeNull());
+  await vi.waitFor(() => expect(channels.currentChannel?.id).toBe('a'));
 });
 
 it('a thread that is not of this channel is told of, and the channel stays', async () => {

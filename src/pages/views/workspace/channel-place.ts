@@ -5,6 +5,7 @@ import { useAuthStore } from '#pages/auth/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { isChannelUnavailableError } from '#pages/messaging/channel-service.ts';
 import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { onNewsMissed } from '#pages/messaging/missed-news.ts';
 import { threadErrorMessageKey } from '#pages/messaging/thread-service.ts';
 import { useThreadStore } from '#pages/messaging/thread-store.ts';
 import { uiToast } from '#pages/stores/ui-feedback.ts';
@@ -100,6 +101,8 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
     void showChannel(null);
   }
 
+  onNewsMissed(() => (problem.value === 'failed' || !channelId.value) && visit());
+
   // ---- Where the stores lead ----
 
   /** The channel of the address has left the list, and the store goes on with another. */
@@ -109,6 +112,15 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
       const isGone = !channels.channels.some(({ id }) => id === channelId.value);
       const hasNext = current !== null || channels.channels.length === 0;
       if (channelId.value && current !== channelId.value && isGone && hasNext) void showChannel(current);
+    },
+  );
+
+  /** It came back, or went during an outage: then nobody has told the page to go on. */
+  watch(
+    () => channels.channels.some(({ id }) => id === channelId.value),
+    (isThere) => {
+      const isOpen = !problem.value && channels.currentChannelId === channelId.value;
+      if (isThere !== isOpen) void visit();
     },
   );
 
