@@ -65,26 +65,14 @@ export const channelRoutes: Routes<AccountCall> = {
   'PUT /channel/{id}/read': (call, { seq }: { seq: number }) => markRead(call, seq),
 };
 
-/** A page hears of the messages of those channels and threads that it has joined. */
-export function channelHubMethods(channelsFor: (accountId: string) => readonly Channel[]): HubMethods {
-  const memberFor = (accountId: string, channelId: unknown): Member | undefined => {
+/** A page hears what agents do with the messages of those channels that it has joined. */
+export const channelHubMethods = (channelsFor: (accountId: string) => readonly Channel[]): HubMethods => ({
+  'messaging JoinChannel'({ accountId, groups }, channelId) {
     const channel = channelsFor(accountId).find(({ id }) => id === channelId);
-    return channel && memberOf(channel, accountId);
-  };
-  return {
-    'messaging JoinChannel'({ accountId, groups }, channelId) {
-      const member = memberFor(accountId, channelId);
-      if (!member) return;
-      groups.add(member.channelId);
-      member.own.isFollowing = true;
-    },
-    'messaging LeaveChannel'({ accountId, groups }, channelId) {
-      groups.delete(String(channelId));
-      const member = memberFor(accountId, channelId);
-      if (member) member.own.isFollowing = false;
-    },
-  };
-}
+    if (channel && memberOf(channel, accountId)) groups.add(channel.id);
+  },
+  'messaging LeaveChannel': ({ groups }, channelId) => void groups.delete(String(channelId)),
+});
 
 export function addMember(hubs: Teller, channel: Channel, newMember: NewMember): void {
   if (memberOf(channel, newMember.memberId)) return;

@@ -65,6 +65,16 @@ export class Hubs {
       if (connection.groups.has(group)) send(connection, { type: INVOCATION, target: event, arguments: values });
   }
 
+  /** Tells an event to every page that has joined the group, and to all others of these accounts. */
+  tellWidely(group: string, accountIds: readonly string[], event: string, ...values: unknown[]): void {
+    if (this.isSilent) return;
+    for (const connection of this.#connections.values()) {
+      const isConcerned = connection.groups.has(group) || accountIds.includes(connection.accountId);
+      if (connection.hub === 'messaging' && connection.shookHands && isConcerned)
+        send(connection, { type: INVOCATION, target: event, arguments: values });
+    }
+  }
+
   /** Cuts every connection, or those to one hub. */
   drop(hub?: string): void {
     for (const connection of this.#connections.values())

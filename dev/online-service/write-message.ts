@@ -8,10 +8,7 @@ export type NewMessage = Omit<Message, 'id' | 'channelId' | 'seq' | 'creationTim
 /** Stores a message and tells it, whoever has written it. */
 export function writeMessage(hubs: Hubs, channel: Channel, message: NewMessage): Message {
   const written = storeMessage(channel, message);
-  const record = messageRecordOf(channel, written);
-  hubs.tell(channel.id, 'ReceiveMessage', record);
-  for (const { memberId, own } of peopleIn(channel))
-    if (!own.isFollowing) hubs.push('messaging', memberId, 'ReceiveMessage', record);
+  tellChannel(hubs, channel, 'ReceiveMessage', messageRecordOf(channel, written));
   if (written.threadRootId) tellReply(hubs, channel, written);
   return written;
 }
@@ -23,7 +20,7 @@ export function storeMessage(channel: Channel, message: NewMessage & { creationT
   const written: Message = { creationTime, ...message, id: randomUUID(), channelId: channel.id, seq };
   channel.messages.push(written);
   if (written.threadRootId) rootOf(written, channel).threadSummary = threadSummaryOf(channel, written.threadRootId);
-  for (const { memberId, own } of peopleIn(channel)) if (memberId !== written.senderId) own.isHidden = false;
+  for (const { own } of peopleIn(channel)) own.isHidden = false;
   return written;
 }
 
@@ -35,14 +32,22 @@ export const withTrace = (metadata: string | undefined, trace: Record<string, st
 export function recallMessage(hubs: Hubs, channel: Channel, message: Message): void {
   message.recalledAt = new Date().toISOString();
   delete message.content;
-  hubs.tell(channel.id, 'MessageRecalled', { channelId: channel.id, messageId: message.id });
+  tellChannel(hubs, channel, 'MessageRecalled', { channelId: channel.id, messageId: message.id });
 }
 
 function tellReply(hubs: Hubs, channel: Channel, reply: Message): void {
   const { id, threadSummary } = rootOf(reply, channel);
   hubs.tell(id, 'ThreadMessageReceived', messageRecordOf(channel, reply));
-  hubs.tell(channel.id, threadSummary?.replyCount === 1 ? 'ThreadCreated' : 'ThreadUpdated', threadSummary);
+  tellChannel(hubs, channel, threadSummary?.replyCount === 1 ? 'ThreadCreated' : 'ThreadUpdated', threadSummary);
 }
+
+const tellChannel = (hubs: Hubs, channel: Channel, event: string, news: unknown): void =>
+  hubs.tellWidely(
+    channel.id,
+    peopleIn(channel).map(({ memberId }) => memberId),
+    event,
+    news,
+  );
 
 const rootOf = ({ threadRootId }: Message, { messages }: Channel): Message =>
   messages.find(({ id }) => id === threadRootId)!;
