@@ -1,41 +1,56 @@
 /** Of a long conversation only what has come near the view is drawn. */
-import { inject, onMounted, onScopeDispose, provide, ref, watch, type InjectionKey, type Ref } from 'vue';
+import { inject, onBeforeUnmount, onMounted, onScopeDispose, provide, ref, type InjectionKey, type Ref } from 'vue';
+import { createFrameScheduler } from '#pages/kit/frame-scheduler.ts';
 
 interface Surroundings {
   observe(element: Element, arrive: () => void): void;
-  /** How often the user has begun to search. */
-  readonly searches: Readonly<Ref<number>>;
+  forget(element: Element): void;
 }
 const key: InjectionKey<Surroundings> = Symbol('nearness');
 
+const DRAWN_A_FRAME = 3;
+
 export function provideNearness(scroller: Readonly<Ref<HTMLElement | null>>): void {
-  const arrivals = new WeakMap<Element, () => void>();
+  const arrivals = new Map<Element, () => void>();
   let observer: IntersectionObserver | undefined;
 
-  function draw(entries: readonly IntersectionObserverEntry[]): void {
-    for (const { target, isIntersecting } of entries) {
-      if (!isIntersecting) continue;
-      observer?.unobserve(target);
-      arrivals.get(target)?.();
-    }
-  }
-
   function observe(element: Element, arrive: () => void): void {
-    observer ??= new IntersectionObserver(draw, { root: scroller.value, rootMargin: '150% 0px' });
+    observer ??= new IntersectionObserver(drawNear, { root: scroller.value, rootMargin: '150% 0px' });
     arrivals.set(element, arrive);
     observer.observe(element);
   }
 
+  function forget(element: Element): void {
+    arrivals.delete(element);
+    observer?.unobserve(element);
+  }
+
+  function draw(element: Element): void {
+    const arrive = arrivals.get(element);
+    forget(element);
+    arrive?.();
+  }
+
+  function drawNear(entries: readonly IntersectionObserverEntry[]): void {
+    for (const { target, isIntersecting } of entries) if (isIntersecting) draw(target);
+  }
+
+  /** A few at a time, the latest first: hundreds at once would hold up the words that are searched for. */
+  const rest = createFrameScheduler(() => {
+    for (const element of [...arrivals.keys()].slice(-DRAWN_A_FRAME)) draw(element);
+    if (arrivals.size > 0) rest.request();
+  });
+
   /** The browser finds only what is drawn. */
-  const searches = ref(0);
   const noteSearch = ({ key, ctrlKey, metaKey }: KeyboardEvent): void => {
-    if (key.toLowerCase() === 'f' && (ctrlKey || metaKey)) searches.value++;
+    if (key.toLowerCase() === 'f' && (ctrlKey || metaKey)) rest.request();
   };
   addEventListener('keydown', noteSearch);
 
-  provide(key, { observe, searches });
+  provide(key, { observe, forget });
   onScopeDispose(() => {
     observer?.disconnect();
+    rest.cancel();
     removeEventListener('keydown', noteSearch);
   });
 }
@@ -47,10 +62,9 @@ export function useNearness(
 ): Readonly<Ref<boolean>> {
   const isNear = ref(isNearAtFirst);
   const surroundings = inject(key);
-  const arrive = (): void => void (isNear.value = true);
   onMounted(() => {
-    if (!isNear.value) surroundings?.observe(element.value!, arrive);
+    if (!isNear.value) surroundings?.observe(element.value!, () => (isNear.value = true));
   });
-  watch(() => surroundings?.searches.value, arrive);
+  onBeforeUnmount(() => element.value && surroundings?.forget(element.value));
   return isNear;
 }
