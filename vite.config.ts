@@ -31,7 +31,8 @@ const firstScreen: Plugin = {
 
 export default defineConfig({
   root: fileURLToPath(new URL('src/pages', import.meta.url)),
-  plugins: [vue(), finishedSkins(), firstScreen],
+  // With the options API, which nobody uses, the router would keep the last view of each address in memory.
+  plugins: [vue({ features: { optionsAPI: false } }), finishedSkins(), firstScreen],
   build: {
     outDir: fileURLToPath(new URL('dist/pages', import.meta.url)),
     emptyOutDir: false,
