@@ -11,7 +11,8 @@ export async function realPathOf(path: string): Promise<string> {
 export function realPathNow(path: string): string {
   const parent = dirname(path);
   try {
-    return realpathSync(path);
+    // A Mac would otherwise keep the letter cases that it is asked with.
+    return realpathSync.native(path);
   } catch {
     return parent === path ? path : join(realPathNow(parent), basename(path));
   }
