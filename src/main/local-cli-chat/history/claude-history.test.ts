@@ -260,6 +260,21 @@ test('a fork ends with the answer of its turn, and a deleted session is gone', a
   expect(gone).toMatchObject({ ok: false, error: { code: 'native_history_pending', retryable: true } });
 });
 
+test('a deleted session tells of an attached file that no other one names', async () => {
+  const native = nativeMutations();
+  const message = {
+    content: [
+      { type: 'text', text: 'Read it.' },
+      { type: 'text', text: '@/copies/notes "1".txt' },
+    ],
+  };
+  const [original, fork] = [sessionWith('6'), sessionWith('7')];
+  for (const { nativeSessionId } of [original, fork])
+    await writeFile(projectPath(`${nativeSessionId}.jsonl`), `${JSON.stringify({ type: 'user', message })}\n`);
+  expect(await native.delete(original)).toEqual([]);
+  expect(await native.delete(fork)).toEqual(['/copies/notes "1".txt']);
+});
+
 test('sessions that are out of reach for a while do not count as deleted', async () => {
   const { index } = history;
   const [projects, elsewhere] = [join(home, 'projects'), join(home, 'elsewhere')];

@@ -58,7 +58,7 @@ export class ClaudeSdkMessageSource {
     await this.#store.call('rename', sessionId, title);
   }
 
-  /** Answers the digests of the pictures that were in it. */
+  /** Answers what was attached to its messages: the digests of pictures, the paths of other files. */
   async deleteSession(sessionId: string): Promise<string[]> {
     return (await this.#store.call('delete', sessionId)).filter(isText);
   }

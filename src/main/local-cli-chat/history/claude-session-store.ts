@@ -1,5 +1,6 @@
 /** Claude Code's own store of sessions. Loading it and reading a long session take their time: use it on a worker. */
-import { readdir } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import {
   deleteSession,
   forkSession,
@@ -13,10 +14,11 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
-import { isObject, type JsonObject, objectIn } from '../../kit/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { findActivityEvidence } from '../activity/activity-evidence.ts';
 import { removeClaudeSessionLeftovers } from '../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
+import { parseAttachmentReference } from '../adapters/unified/attachment-texts.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import {
   buildActivityMessages,
@@ -33,7 +35,13 @@ import {
   withScheduledOrigin,
   wordsIn,
 } from './claude-transcript.ts';
-import { findTranscript, projectsFolder, readClaudeTranscript, readFirstPrompt } from './claude-transcript-file.ts';
+import {
+  findTranscript,
+  findTranscripts,
+  projectsFolder,
+  readClaudeTranscript,
+  readFirstPrompt,
+} from './claude-transcript-file.ts';
 import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
 import { type ConversationPart, placeOfPart } from './conversation-part.ts';
 import { NativeSessionHistoryPendingError } from './native-session-errors.ts';
@@ -97,13 +105,13 @@ export const claudeSessionStore = {
     return [await renameSession(sessionId, title)];
   },
 
-  /** Answers the digests of the pictures that were in it. */
+  /** Answers the digests of the pictures that were in it, and the paths of the files that no other session names. */
   async delete(sessionId: string): Promise<string[]> {
-    const pictures = await findPictures(sessionId).catch(() => []);
+    const attachments = await findAttachments(sessionId).catch(() => []);
     // It may be gone already, or lie in several folders when a project was copied.
     while (await findTranscript(sessionId)) await deleteSession(sessionId);
     await removeClaudeSessionLeftovers(sessionId);
-    return pictures;
+    return attachments;
   },
 
   async fork(sessionId: string, upToMessageId: string): Promise<string[]> {
@@ -123,11 +131,28 @@ async function firstPromptOf({ sessionId, cwd = '', firstPrompt }: SDKSessionInf
   return (first && claudeCommandText(first)) ?? (isMessage ? onlyTextOf(first) : undefined) ?? firstPrompt;
 }
 
-async function findPictures(sessionId: string): Promise<string[]> {
+async function findAttachments(sessionId: string): Promise<string[]> {
   const agentIds = await listSubagents(sessionId);
   const subagents = await Promise.all(agentIds.map((agentId) => getSubagentMessages(sessionId, agentId)));
-  const records = [(await readClaudeTranscript(sessionId)) ?? [], ...subagents].flat();
-  return [...new Set(extractInlineMedia(records).map(({ data }) => sha256Base64Url(data)))];
+  const own = (await readClaudeTranscript(sessionId)) ?? [];
+  const pictures = extractInlineMedia([own, ...subagents].flat()).map(({ data }) => sha256Base64Url(data));
+  const texts = own.flatMap(({ message }) => listIn(objectIn(message).content)).map((block) => objectIn(block).text);
+  const files = texts.flatMap((text) => (isText(text) && parseAttachmentReference(text)) || []);
+  return [...new Set([...pictures, ...(await withoutThoseOfForks(files, sessionId))])];
+}
+
+/** A fork names them in the same words, and lies in the same folder. */
+async function withoutThoseOfForks(files: string[], sessionId: string): Promise<string[]> {
+  let own = files;
+  for (const folder of (await findTranscripts(sessionId)).map(dirname)) {
+    for (const name of await readdir(folder)) {
+      if (own.length === 0) return [];
+      if (!name.endsWith('.jsonl') || name.startsWith(sessionId)) continue;
+      const other = await readFile(join(folder, name));
+      own = own.filter((path) => !other.includes(JSON.stringify(path).slice(1, -1)));
+    }
+  }
+  return own;
 }
 
 /** Claude Code stores whole files beside the results of its tools. Nobody asks for them, so they stay here. */

@@ -22,8 +22,12 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
 }
 
 /** A session stays where it began, also when it has moved on to another folder. Of copies the newest counts. */
-export async function findTranscript(sessionId: string): Promise<string | undefined> {
-  if (!/^[\da-f-]{36}$/i.test(sessionId)) return undefined;
+export const findTranscript = async (sessionId: string): Promise<string | undefined> =>
+  (await findTranscripts(sessionId))[0];
+
+/** All copies, the newest first: a project may have been copied with its sessions. */
+export async function findTranscripts(sessionId: string): Promise<string[]> {
+  if (!/^[\da-f-]{36}$/i.test(sessionId)) return [];
   const projects = projectsFolder();
   const folders = await readdir(projects).catch(() => []);
   const found = await Promise.all(
@@ -33,7 +37,8 @@ export async function findTranscript(sessionId: string): Promise<string | undefi
       return size > 0 ? [{ path, mtimeMs }] : [];
     }),
   );
-  return found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs)[0]?.path;
+  const newestFirst = found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs);
+  return newestFirst.map(({ path }) => path);
 }
 
 export const projectsFolder = (): string =>

@@ -67,7 +67,7 @@ export interface SessionMutationsOptions extends Pick<
     inheritSessionSelection(caller: RendererAuthorization, source: SessionRef, target: SessionRef): Promise<void>;
     forgetSessionSelection(caller: RendererAuthorization, session: SessionRef): Promise<void>;
   };
-  resources: { forgetSession(session: SessionRef, pictureDigests: readonly string[]): Promise<void> };
+  resources: { forgetSession(session: SessionRef, attachments: readonly string[]): Promise<void> };
 }
 
 /** For the changes to stored sessions, in which the running ones have a part. */
@@ -85,12 +85,12 @@ export function createSessionMutations(
         await selections.inheritSessionSelection(authorization, source, target);
       },
     },
-    async forget(accountId, session, pictureDigests) {
+    async forget(accountId, session, attachments) {
       const authorization = account.context();
       await Promise.allSettled([
         ownership.forget(accountId, session),
         authorization?.accountId === accountId && selections.forgetSessionSelection(authorization, session),
-        resources.forgetSession(session, pictureDigests),
+        resources.forgetSession(session, attachments),
       ]);
     },
     native: new NativeSessionMutations({ claude: claudeSessions, codex: codexThreads, remoteCaller }),

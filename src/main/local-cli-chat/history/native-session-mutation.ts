@@ -32,7 +32,7 @@ export interface SessionMutationOptions {
   claudeArchive: Pick<ClaudeArchiveMetadataStore, 'setArchived'>;
   ownership?: Pick<SessionOwnershipStore, 'upsert'>;
   /** Forgets what else is on record of a session that was deleted. */
-  forget?: (accountId: string, session: SessionRef, pictureDigests: readonly string[]) => Promise<unknown>;
+  forget?: (accountId: string, session: SessionRef, attachments: readonly string[]) => Promise<unknown>;
   /** The new session goes on with the model of the old one. */
   forkModelSelection?: { inherit(accountId: string, source: SessionRef, forked: SessionRef): Promise<void> };
   onIndexInvalidated?: (indexRevision: string) => void;
@@ -147,10 +147,10 @@ export class SessionMutationService {
       if (preparation?.status === 'stop_failed') return errorResult('native_operation_failed', undefined, 'process');
       if (preparation?.status === 'busy' || (!preparation && this.#isBusy(session))) return errorResult('session_busy');
       release = preparation?.release;
-      const pictureDigests = await native.delete(session);
+      const attachments = await native.delete(session);
       deletionRuntime?.commitSessionDeletion(session);
       if (accountId) index.forgetAcceptedSessionProjection(accountId, session);
-      if (accountId) await forget?.(accountId, session, pictureDigests);
+      if (accountId) await forget?.(accountId, session, attachments);
     } catch (failure) {
       release?.();
       return mutationErrorResult(failure);

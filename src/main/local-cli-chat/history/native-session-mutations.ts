@@ -32,7 +32,7 @@ export class NativeSessionMutations {
     else await codex.setThreadName(nativeSessionId, name);
   }
 
-  /** Answers the digests of the pictures that only the session itself held. */
+  /** Answers what only the session itself held: the digests of pictures, the paths of other attached files. */
   async delete({ vendorType, nativeSessionId }: SessionRef): Promise<string[]> {
     const { claude, codex } = this.#options;
     this.#commit();

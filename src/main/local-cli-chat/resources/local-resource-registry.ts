@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import {
   errorResult,
   type FailedResult,
@@ -15,6 +15,7 @@ import { type ResourceDescriptor, resourceDescriptorCodec } from '#shared-types/
 import type { RegisteredInputFile } from '#shared-types/local-cli-chat/results.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
+import { realPathOf } from '../../kit/real-path.ts';
 import type { InlineMediaRequest, ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
 import type { ResolvedInputResource } from '../adapters/unified/native-input-mapper.ts';
 import { type CurrentLease, requireCurrent } from './current-lease.ts';
@@ -52,6 +53,9 @@ import {
   storeSentFile,
 } from './stored-copies.ts';
 import type { StagedInputFile } from './verified-copy.ts';
+
+/** Of our copy of a file, below the storage directory: its first owner, and its handle. */
+const COPY_PLACE = /^(?!\.)[^\\/]+[\\/][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
 
 interface TrustedPath {
   path: string;
@@ -426,9 +430,18 @@ export class LocalResourceRegistry {
     return this.#revoke(({ ownerDraftId }) => ownerDraftId === draftId);
   }
 
-  /** For a session that was deleted. Whoever else has one of its pictures gets it back with his history. */
-  async forgetSession(session: SessionRef, pictureDigests: readonly string[]): Promise<void> {
-    const folders = new Set(pictureDigests.map((digest) => this.#pictureFolder(digest)));
+  /**
+   * For a session that was deleted, with the digests of its pictures and the paths of its other files. Whoever else has
+   * one of the pictures gets it back with his history.
+   */
+  async forgetSession(session: SessionRef, attachments: readonly string[]): Promise<void> {
+    const storage = await realPathOf(this.#storageDirectory);
+    const folderOf = (attachment: string): string[] => {
+      if (!isAbsolute(attachment)) return [this.#pictureFolder(attachment)];
+      const place = relative(storage, dirname(attachment));
+      return COPY_PLACE.test(place) ? [join(this.#storageDirectory, place)] : [];
+    };
+    const folders = new Set(attachments.flatMap(folderOf));
     for (const record of this.#table.values()) {
       const { ownerDraftId, ownerSession, ownedStorageDirectory = '' } = record;
       const isOfSession = ownerSession && isSameSession(ownerSession, session);

@@ -241,6 +241,20 @@ describe('files that the host names', () => {
     expect(await resources.use(WINDOW, again!.resourceId)).toMatchObject({ sizeBytes: 3 });
   });
 
+  test('the copy of another file goes with its session, and nothing else that its messages name', async () => {
+    const files = [sent('a.txt', Buffer.from('a'))];
+    const registered = dataOf(await resources.registerInputFiles({ files }, WINDOW, session));
+    const resourceIds = registered.map(({ resource }) => resource.resourceId);
+    const [sentFile] = dataOf(await resources.resolveForInput({ owner: WINDOW, resourceIds, session }));
+    const outside = await file('b.txt');
+    const laterStart = new LocalResourceRegistry({ storageDirectory: copies });
+    await laterStart.forgetSession(session, [outside, join(copies, 'a.txt')]);
+    expect(await storedCopies()).toBe(1);
+    await laterStart.forgetSession(session, [sentFile!.canonicalPath]);
+    expect(await storedCopies()).toBe(0);
+    expect(await readFile(outside, 'utf8')).toBe('b.txt');
+  });
+
   test('a window gets handles of its own for what a paired browser has sent', async () => {
     const path = await file('a.txt');
     const resource = dataOf(await resources.registerTrustedPath({ path, owner: browser, ownerSession: session }));
