@@ -20,6 +20,8 @@ const FRAME_MS = 50;
 const KEY_MS = 16;
 /** The host has done what it does after its start. */
 const IDLE_AFTER_MS = 5000;
+/** From the mouse to Ctrl+V and Enter nobody is faster. */
+const HAND_MS = 500;
 const KEYS = 'abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789';
 
 /** What the user waits for in the real window, with the real agents. */
@@ -143,7 +145,10 @@ async function benchFirstText(report: Report, desk: Desk, [claude, codex]: reado
   await workbench.part('localCliWorkspaceSidebar-newChat').click();
   await measure('Written slowly', 'of a new chat that was written for three seconds', claude!, 160);
   await workbench.part('localCliWorkspaceSidebar-newChat').click();
-  await measure('First', 'of a new chat that was pasted', claude!);
+  await delay(HAND_MS);
+  await measure('Pasted', 'of a new chat that was pasted by hand', claude!);
+  await workbench.part('localCliWorkspaceSidebar-newChat').click();
+  await measure('First', 'of a new chat that was pasted at once', claude!);
   await measure('Next', 'of its next message', claude!);
 }
 
