@@ -206,7 +206,10 @@ const factsOf = ({ root, relativeDirectory, directoryFingerprint: folder, manife
   manifestSha256,
 ];
 
-/** Whether the skill is still the one that was installed from there. */
+/**
+ * Whether the skill is still the one that was installed from there. The recorded folder says nothing: a volume can have
+ * another number after each start of the computer.
+ */
 function matches({ copies: recorded }: SkillSourceEntry, copies: readonly InstalledSkillCopy[]): boolean {
   const places: readonly [SkillVendor, SkillRoot][] = [
     ['claude', 'claude'],
@@ -220,7 +223,6 @@ function matches({ copies: recorded }: SkillSourceEntry, copies: readonly Instal
       (!another &&
         copy.root === root &&
         copy.relativeDirectory === known?.relativeDirectory &&
-        copy.directoryFingerprint === known.directoryFingerprint &&
         copy.manifestSha256 === known.manifestSha256)
     );
   });

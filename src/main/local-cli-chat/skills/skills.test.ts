@@ -305,6 +305,18 @@ describe('what is there already', () => {
     else expect(await read('pdf/SKILL.md')).toContain('new');
   });
 
+  test('keeps its origin when its volume has got another number, and loses it when somebody rewrites it', async () => {
+    const { ask, commit, inspectFolder } = await start();
+    await commit(await inspectFolder(await write('own/pdf/SKILL.md', skill('pdf'))));
+    const record = join(home, 'data/local-cli/skills/sources.json');
+    const text = await readFile(record, 'utf8');
+    await writeFile(record, text.replace(/(?<="directoryFingerprint": ")\w+/, 'other'));
+    const source = async () => (await ask('listSkills', { reload: true })).items[0]!.source;
+    expect(await source()).toEqual({ kind: 'folder', displayName: 'pdf' });
+    await write('.claude/skills/pdf/SKILL.md', skill('pdf', 'mine'));
+    expect(await source()).toEqual({ kind: 'native_existing' });
+  });
+
   test('is listed whatever stands beside it, and removed only as it was shown', async () => {
     const { ask, targetOf } = await start();
     await write('.claude/skills/SKILL.md', skill('all'));
