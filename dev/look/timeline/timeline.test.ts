@@ -202,6 +202,26 @@ test('the reader finds his place deep in an answer that takes many frames to dra
   await expect.poll(() => topOf(words), { timeout: 10_000 }).toBe(place);
 });
 
+test('words that the reader has marked stay marked while their paragraph grows', async () => {
+  const marked = await page.evaluate(async () => {
+    const { open, host, sessions } = conversation;
+    const pause = () => new Promise((resolve) => setTimeout(resolve, 300));
+    await open('empty');
+    host.submit(sessions.empty, 'mark', [{ type: 'text', text: 'Speak' }]);
+    host.speak(sessions.empty, 'Some words to copy', { anew: true });
+    await pause();
+    const paragraph = [...document.querySelectorAll('.local-cli-markdown-content p')].at(-1)!;
+    const text = [...paragraph.childNodes].find((node) => node.textContent)!;
+    getSelection()!.setBaseAndExtent(text, 10, text, 5);
+    host.speak(sessions.empty, ' and more');
+    await pause();
+    host.finish(sessions.empty);
+    await pause();
+    return [getSelection()!.toString(), paragraph.textContent];
+  });
+  expect(marked).toEqual(['words', 'Some words to copy and more']);
+});
+
 test('what an agent did on the way folds once, when its answer comes, and then stays as the reader leaves it', async () => {
   const process = page.locator('[data-turn-id]').last().getByRole('button', { name: 'Execution process' });
   const isOpen = async () => (await process.getAttribute('aria-expanded')) === 'true';
