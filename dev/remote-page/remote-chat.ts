@@ -144,15 +144,16 @@ export function useRemoteChat() {
     files: readonly File[],
     choice: { supplierId: string; modelId: string; projectId?: string },
   ): Promise<void> {
-    const target = state.open
-      ? { session: state.open }
+    const { open } = state;
+    const target = open
+      ? { session: open }
       : { draftId: (await ask('createDraftSession', { ...operation(), ...choice, permissionMode: 'ask' })).draftId };
     const contents = await Promise.all(files.map(async (file) => [file.name, await file.bytes()] as const));
-    const resourceIds = files.length > 0 ? await browser.upload(target, Object.fromEntries(contents)) : [];
+    const resourceIds = files.length > 0 ? await browser.upload(target, contents) : [];
     const sent = await ask('submitMessage', { ...operation(), ...target, text, resourceIds });
     if (sent.status === 'acceptance_unknown') throw new Error(sent.error.message);
     // It is sent, also when its history cannot be read yet: the end of the turn reads it again.
-    if (!state.open) await openSession(sent.session).catch(() => {});
+    if (!open && !state.open) await openSession(sent.session).catch(() => {});
   }
 
   async function answer({ interactionId }: RemoteInteractionRequest, response: InteractionResponse): Promise<void> {

@@ -124,7 +124,7 @@ test('it sends a file along, and reads what the agent has made', async () => {
   const { items } = await ask('listSessions', { scope: 'all_recent', pageSize: 10 });
   const { session } = items[0]!;
   const content = randomBytes(150_000);
-  const resourceIds = await phone.upload({ session }, { 'photos.zip': content });
+  const resourceIds = await phone.upload({ session }, [['photos.zip', content]]);
   const sent = await ask('submitMessage', {
     ...operation(),
     session,
