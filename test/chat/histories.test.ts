@@ -11,3 +11,9 @@ test('a first message leaves once when its page is loaded anew while the agent s
     'rest 0, send 0, answer 0, answer 0, reload 0, answer 1, answer 1, answer 1, answer 1, answer 1, send 0';
   expect(await play(parse(history))).toBeUndefined();
 });
+
+test('a message is shown once when it leaves right after a stop has given back those that waited', async () => {
+  const send = 'send 0, rest 0';
+  const history = `rest 0, ${send}, work 0, ${Array(5).fill(send).join(', ')}, cancel 0, answer 0, send 0, answer 2, answer 2, rest 0`;
+  expect(await play(parse(history))).toBeUndefined();
+});

@@ -206,7 +206,9 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     const { turns, places } = settled.value;
     const { turnId, items } = running;
     if (found?.settled !== settled.value || found.turnId !== turnId || found.items !== items.length) {
-      const known = turns.slice(-LATEST_TURNS).findLast((turn) => isKnownAs(running, turn));
+      // One stop gives many messages up, and each stands here as a turn of its own.
+      const latest = turns.slice(-SEEN_TURNS - LATEST_TURNS).filter((turn) => !isUnsent(turn.turnId));
+      const known = latest.slice(-LATEST_TURNS).findLast((turn) => isKnownAs(running, turn));
       const place = places.get(turnId) ?? places.get(known?.turnId ?? '') ?? turns.length;
       found = { settled: settled.value, turnId, items: items.length, place, isPassed: place === turns.length };
     }
