@@ -297,7 +297,9 @@ describe('sending', () => {
       chat.addFiles([new File([], words)]);
       return chat.send({ selection });
     };
-    for (const words of ['first', 'second', 'third']) await send(words);
+    await send('first');
+    host.submit(host.sessions[0]!, 'elsewhere', text('from a paired browser'));
+    for (const words of ['second', 'third']) await send(words);
     const answer = later<Awaited<ReturnType<typeof host.bridge.submitMessage>>>();
     host.answers.submitMessage = () => answer.promise;
     const underWay = send('fourth');
@@ -330,8 +332,8 @@ describe('sending', () => {
     }
     answer.resolve(succeeded({ status: 'accepted', session: session.ref, turnId: 'late' }));
     await underWay;
-    const { text, resources, pendingFiles } = chat.activeEditor.value;
-    expect(text).toBe('second\n\nthird\n\nfifth\n\nsixth');
+    const { text: written, resources, pendingFiles } = chat.activeEditor.value;
+    expect(written.split('\n\n')).toEqual(['from a paired browser', 'second', 'third', 'fifth', 'sixth']);
     const files = [...resources, ...pendingFiles.map(({ file }) => file)].map(({ name }) => name);
     expect(files).toEqual(['second', 'third', 'fifth']);
     expect(shownTexts()).toEqual(['first']);

@@ -317,6 +317,9 @@ export function createConversations({ calls, now, revision, answered, located, p
     const { editor } = message.conversation;
     const earlier = messagesOf(message.conversation).filter(({ isGivenUp }) => isGivenUp);
     message.isGivenUp = true;
+    // From here on they stand as they come back: one that a paired browser has sent is known only now.
+    const { operationId } = message.submission;
+    if (messages.value.delete(operationId)) messages.value.set(operationId, message);
     const { before, rest } = partedAfter(
       editor.value,
       earlier.map(({ content }) => content.text),
