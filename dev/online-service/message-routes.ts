@@ -105,7 +105,7 @@ function pageOf(channel: Channel, all: readonly Message[], query: URLSearchParam
 function rootOf({ account, parameters }: AccountCall): [channel: Channel, root: Message] {
   for (const channel of account.workspace.channels) {
     const message = channel.messages.find(({ id }) => id === parameters.id);
-    if (!message) continue;
+    if (!message || channel.status !== 'active') continue;
     if (!channel.members.some(({ memberId }) => memberId === account.id))
       throw new ServiceError(403, 'App:Channel:NotMember');
     // What was answered before it was recalled keeps its thread.

@@ -105,6 +105,27 @@ it('only what is seen counts as read, in each channel up to the newest message',
   expect(sent('/mark-read')).toEqual(['b ', 'b ']);
 });
 
+it('what was read on another device is unread no more, what came after the user had left still is', async () => {
+  const { store, service } = open([channel('a', { unreadCount: 2 }), channel('b')]);
+  service['POST /api/auth/token'] = () => grantFor('ann');
+  await useAuthStore().loginWithOtp('', '');
+  await store.fetchChannels();
+  service['GET /api/app/channel'] = () => [channel('a', { unreadCount: 1 }), channel('b')];
+  store.handleMessageRead({ channelId: 'a', memberId: 'ann', lastReadSeq: 1 });
+  await vi.waitFor(() => expect(store.channels[0]?.unreadCount).toBe(1));
+
+  store.pageSeen = true;
+  store.setCurrentChannel('a');
+  store.handleReceiveMessage(message('a', 2));
+  const isRead = Promise.withResolvers<undefined>();
+  service['POST /api/app/channel/a/mark-read'] = () => isRead.promise;
+  await nextTick();
+  store.setCurrentChannel('b');
+  service['GET /api/app/channel'] = () => [channel('a', { unreadCount: 3 }), channel('b')];
+  isRead.resolve(undefined);
+  await vi.waitFor(() => expect(store.channels.find(({ id }) => id === 'a')?.unreadCount).toBe(3));
+});
+
 it('readers are counted once, whichever way they are told', async () => {
   const { store } = open();
   await store.openChannel('a');

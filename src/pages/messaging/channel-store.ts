@@ -245,7 +245,7 @@ export const useChannelStore = defineStore('channel', () => {
     currentChannelId,
     async markRead(channelId, seq) {
       await answerForAccount(channelApi.markRead(channelId, seq));
-      updateLocalChannel(channelId, { unreadCount: 0 });
+      noteRead(channelId);
     },
   });
 
@@ -261,7 +261,13 @@ export const useChannelStore = defineStore('channel', () => {
   async function markChannelRead(channelId: string): Promise<void> {
     if (!channelWith(channelId)?.unreadCount) return;
     const answer = answerForAccount(channelApi.markAllRead(channelId));
-    await answer.then(() => updateLocalChannel(channelId, { unreadCount: 0 })).catch(() => {});
+    await answer.then(() => noteRead(channelId)).catch(() => {});
+  }
+
+  /** Who has left the channel meanwhile may have missed what came after. */
+  function noteRead(channelId: string): void {
+    if (marks.isSeen(channelId)) updateLocalChannel(channelId, { unreadCount: 0 });
+    else void refreshChannelsSilently();
   }
 
   function countReaders(channelId: string, isConcerned: (message: ChannelMessage) => boolean = () => true): void {
@@ -277,6 +283,9 @@ export const useChannelStore = defineStore('channel', () => {
   function handleMessageRead(news: MessageReadNews): void {
     const before = members.value.noteRead(news);
     countReaders(news.channelId, ({ seq }) => seq > before && seq <= news.lastReadSeq);
+    // On another device.
+    const isOwn = news.memberId === useAuthStore().userId;
+    if (isOwn && channelWith(news.channelId)?.unreadCount) void refreshChannelsSilently();
   }
 
   // ---- Members ----
