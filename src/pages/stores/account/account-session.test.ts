@@ -36,6 +36,7 @@ async function open(tokens?: object) {
     [profile]: () => ({ displayName: 'Mara', email: '', avatarUrl: '' }),
     'POST /api/app/user-device/enroll': () => enrolment,
     'GET /api/app/user-device': () => reply(500),
+    'GET /api/app/machines/machine-1/status': () => ({ authError: null }),
   });
   const load = vi.fn();
   const root = effectScope();

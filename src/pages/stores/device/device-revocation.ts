@@ -1,8 +1,9 @@
 import { useAuthStore } from '#pages/auth/index.ts';
 import { apiClient } from '#pages/client/index.ts';
+import { isOutage } from '#pages/client/service-answers.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { createHub } from '#pages/kit/hub.ts';
-import { persist } from '#pages/kit/recovery.ts';
+import { persist, persistently } from '#pages/kit/recovery.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
@@ -23,14 +24,18 @@ export async function watchForRevocation(): Promise<void> {
   await persist(() => hub.start().then(() => true), isWanted);
   if (!isWanted()) return;
   hub.on('OnDeviceRevoked', handleDeviceRevoked);
-  const makeUp = async (): Promise<void> => {
+  const makeUp = persistently(async () => {
     if ((await isRevoked()) && isWanted()) await leave();
-  };
+    return true;
+  }, isWanted);
   hub.onReconnected(() => void makeUp());
   await makeUp();
 }
 
-/** Whether it happened while this computer was off. Then its sign-in has ended when this returns. */
+/**
+ * Whether it happened while this computer was off. Then its sign-in has ended when this returns. Fails when the service
+ * could not say.
+ */
 export async function endRevokedSignIn(): Promise<boolean> {
   const account = accountTicket();
   if (!(await isRevoked()) || !account.isCurrent) return false;
@@ -44,7 +49,10 @@ async function isRevoked(): Promise<boolean> {
   const path = `/machines/${encodeURIComponent(machineId)}/status`;
   return apiClient.get<Pick<MachineStatus, 'authError'>>(path).then(
     ({ authError }) => authError === 'device_revoked',
-    () => false,
+    (failure) => {
+      if (isOutage(failure)) throw failure;
+      return false;
+    },
   );
 }
 

@@ -51,10 +51,14 @@ export function useLocalDaemon(): { start: () => Promise<void> } {
   const coordinator = createDaemonStartCoordinator({
     async claimForCurrentUser() {
       const account = accountTicket();
-      if (returningUser !== null && returningUser === auth.userId && (await endRevokedSignIn())) return;
-      const claim = () => useDeviceStore().claimForCurrentUser(staysSignedIn);
+      const claim = async (): Promise<boolean> => {
+        const isReturning = returningUser !== null && returningUser === auth.userId;
+        if (isReturning && (await endRevokedSignIn())) return true;
+        return useDeviceStore().claimForCurrentUser(staysSignedIn);
+      };
       // An enrolment whose answer was lost has made the daemon's token worthless.
-      if (!(await claim())) void recoveryPause(0).then(() => persist(claim, () => account.isCurrent));
+      if (!(await claim().catch(() => false)))
+        void recoveryPause(0).then(() => persist(claim, () => account.isCurrent));
     },
     async startDaemon() {
       if (!auth.canBootstrapAuthenticatedData || !staysSignedIn()) return;
