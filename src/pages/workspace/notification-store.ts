@@ -1,10 +1,10 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
 import { compareTexts } from '#app-shared/base/text.ts';
-import { storeErrorOf } from '#pages/client/service-answers.ts';
+import { isOutage, storeErrorOf } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
-import { persist, persistently } from '#pages/kit/recovery.ts';
+import { createRecovery, persist, persistently } from '#pages/kit/recovery.ts';
 import { compareTimes } from '#pages/messaging/service-time.ts';
 import {
   forgetCursor,
@@ -31,7 +31,13 @@ export const newestNotices = (notices: readonly Notice[]): Notice[] =>
 /** What the online service has to tell the user. Actions fail when the service does. */
 export const useNotificationStore = defineStore('notification', () => {
   const bellFilter = ref<'all' | 'unread'>('all');
-  const notices = accountState((account) => createNotices({ ...noticePorts, readSnapshot }, account, storedCursor()));
+  const notices = accountState((account) => {
+    const onMissed = createRecovery(
+      () => recover(),
+      () => account.isCurrent,
+    );
+    return createNotices({ ...noticePorts, readSnapshot, onMissed }, account, storedCursor());
+  });
   const items = computed(() => notices.value.items.value);
   const loading = ref(false);
   const error = ref<string | null>(null);
@@ -53,38 +59,41 @@ export const useNotificationStore = defineStore('notification', () => {
     return { items: list, unreadCount };
   }
 
-  async function read(reading: (own: typeof notices.value) => Promise<void>): Promise<void> {
+  /** Answers whether that was all: the list alone does not lead on to later news. */
+  async function read(reading: (own: typeof notices.value) => Promise<void>): Promise<boolean> {
     const own = notices.value;
     loading.value = true;
     error.value = null;
     try {
-      await reading(own).catch(() => own.readList(readList));
+      return await reading(own).then(
+        () => true,
+        (failure) => own.readList(readList).then(() => !isOutage(failure)),
+      );
     } catch (failure) {
-      if (own !== notices.value) return;
+      if (own !== notices.value) return false;
       error.value = storeErrorOf(failure).message;
       throw failure;
     } finally {
       if (own === notices.value) loading.value = false;
     }
   }
-  const refresh = (): Promise<void> => read((own) => own.refresh());
-  const recover = (): Promise<void> => read((own) => own.catchUp());
+  const refresh = (): Promise<boolean> => read((own) => own.refresh());
+  const recover = (): Promise<boolean> => read((own) => own.catchUp());
   const recoverQuietly = (): void => void recover().catch(() => {});
 
   /** For the time of the sign-in. Never fails: the service is tried until it answers. */
   async function start(): Promise<void> {
     const account = accountTicket();
     const isWanted = (): boolean => account.isCurrent;
-    const isDone = async (work: Promise<void>): Promise<true> => work.then(() => true);
-    void persist(() => isDone(refresh()), isWanted);
-    await persist(() => isDone(notificationHub.start()), isWanted);
+    void persist(refresh, isWanted);
+    await persist(() => notificationHub.start().then(() => true), isWanted);
     if (!isWanted()) return;
     notificationHub.on('OnNotificationCreated', (notice: Notice) => notices.value.receiveNew(notice));
     notificationHub.on('OnNotificationChanged', (change: NoticeChange) =>
       notices.value.receiveChange(normalizeChange(change)),
     );
     // What a catch-up that fails has not told nobody tells again.
-    const catchUp = persistently(() => isDone(recover()), isWanted);
+    const catchUp = persistently(recover, isWanted);
     notificationHub.onReconnected(() => void catchUp());
     void catchUp();
   }
@@ -151,7 +160,7 @@ export const useNotificationStore = defineStore('notification', () => {
     start,
     refresh,
     recover,
-    loadBellFilter(filter: 'all' | 'unread'): Promise<void> {
+    loadBellFilter(filter: 'all' | 'unread'): Promise<unknown> {
       bellFilter.value = filter;
       return refresh();
     },
