@@ -32,7 +32,7 @@ export async function persist(attempt: () => Promise<boolean>, isWanted: () => b
 /** Repeats `attempt` after a first pause until it works: once, and once more when it was asked for meanwhile. */
 export function createRecovery(attempt: () => Promise<boolean>, isWanted: () => boolean): () => Promise<void> {
   const recoveries = new CoalescingRunner(async () => {
-    await recoveryPause(0);
+    if (isWanted()) await recoveryPause(0);
     await persist(attempt, isWanted);
   });
   return () => recoveries.request();

@@ -214,7 +214,15 @@ export const useAgentStore = defineStore('agent', () => {
     { id }: AgentOf,
     operation: AgentOperation,
     work: (agents: Agents) => Promise<Answer>,
-  ): Promise<Answer | null> => during(`${id}:${operation}`, () => attempt(work, refreshAfter(id)));
+  ): Promise<Answer | null> =>
+    during(`${id}:${operation}`, () =>
+      attempt(async (agents) => {
+        const answer = await work(agents);
+        // More may have been told since the service wrote it.
+        refreshDetail(id);
+        return answer;
+      }, refreshAfter(id)),
+    );
 
   /** With the newest stamp that there is. */
   const order = (
@@ -255,7 +263,6 @@ export const useAgentStore = defineStore('agent', () => {
       const request = { ...newRequest(workspaceId), concurrencyStamp, reason: reason || null };
       const detail = await agentsApi.archive(agent.id, request);
       agents.change(agent.id, detail);
-      refreshDetail(agent.id);
       await agents.refresh().catch(() => {});
       return detail;
     });

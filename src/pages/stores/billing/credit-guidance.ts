@@ -62,10 +62,8 @@ export const useCreditGuidanceStore = defineStore('creditGuidance', () => {
 
   function conclude(category: CreditGuidanceCategory): void {
     state.value = category;
-    if (category === 'available') clearBanner();
-    if (category === 'pending') {
-      dialogCategory.value = bannerCategory.value = null;
-    } else if (loginEvaluationPending.value) {
+    if (category === 'available' || category === 'pending') dialogCategory.value = bannerCategory.value = null;
+    if (category !== 'pending' && loginEvaluationPending.value) {
       loginEvaluationPending.value = false;
       dialogCategory.value = isGuidanceCategory(category) && !dialogDismissed.value ? category : null;
     }

@@ -1,4 +1,5 @@
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { createRecovery, persistently } from '#pages/kit/recovery.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
@@ -6,12 +7,12 @@ import { useSubscriptionStore } from './subscription.ts';
 
 /** News of them is told only once, so they are read until the service answers. */
 const reads = accountState((account) => {
-  const isWanted = (): boolean => account.isCurrent;
+  const isWanted = (): boolean => account.isCurrent && useAuthStore().isAuthenticated;
   const credits = new CoalescingRunner(async () => {
     const store = useAccountSelfServiceStore();
     // Whoever asked before the news gets an older answer, which all who ask meanwhile would share.
     if (store.creditSummaryLoading) await store.loadCreditSummary();
-    return account.isCurrent ? store.loadCreditSummary() : null;
+    return isWanted() ? store.loadCreditSummary() : null;
   });
   return {
     plan: persistently(
