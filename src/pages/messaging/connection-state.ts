@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue';
+import { computed, onScopeDispose, ref, shallowRef } from 'vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 
 type ConnectionState = 'connected' | 'reconnecting' | 'disconnected';
@@ -62,8 +62,12 @@ const connection = {
     dismissed.value = false;
   },
 
+  /** For as long as the caller is there: with it the whole page that it was made for would stay in memory. */
   setReconnectCallback(operation: () => unknown): void {
     reconnectCallback.value = operation;
+    onScopeDispose(() => {
+      if (reconnectCallback.value === operation) reconnectCallback.value = null;
+    }, true);
   },
 
   /** The button rests until this one attempt has ended. */
