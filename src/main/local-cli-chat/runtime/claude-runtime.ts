@@ -11,6 +11,7 @@ import {
   type ClaudeSessionOptions,
   isClaudeSessionContinuedElsewhere,
   removeClaudeSessionLeftovers,
+  removeClaudeSessionWithoutMessages,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
@@ -104,6 +105,8 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const { request, output, activity, converter, options } = this.#parts;
     activity.interruptUnresolvedActivities();
     this.#tellActivity();
+    const isBegunAnew = request.operation === 'start' && request.nativeSessionId !== undefined;
+    if (isBegunAnew) await removeClaudeSessionWithoutMessages(this.#place).catch(() => {});
     this.#startedAt = Date.now();
     this.#claude = await ClaudeSession.start({
       ...sessionOptions,
@@ -124,6 +127,11 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
       output.pass([{ type: 'session_activity.changed', summary: activity.getSummary() }]);
     }
     this.nativeTitleGenerationEnabled = await isTitled;
+  }
+
+  get #place() {
+    const { workingDirectory } = this.#parts.request;
+    return { sessionId: this.session.nativeSessionId, workingDirectory };
   }
 
   #startMcpServers(): void {
@@ -192,8 +200,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   }
 
   isContinuedElsewhere(): Promise<boolean> {
-    const { workingDirectory } = this.#parts.request;
-    return isClaudeSessionContinuedElsewhere(this.session.nativeSessionId, workingDirectory, this.#startedAt);
+    return isClaudeSessionContinuedElsewhere(this.#place, this.#startedAt);
   }
 
   interrupt(): Promise<void> {

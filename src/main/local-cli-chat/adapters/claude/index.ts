@@ -3,7 +3,7 @@ export * from './claude-events.ts';
 export * from './claude-launch-settings.ts';
 export * from './claude-plugins.ts';
 export * from './claude-session.ts';
+export * from './claude-session-file.ts';
 export * from './control-answers.ts';
 export * from './system-prompts.ts';
-export { isClaudeSessionContinuedElsewhere } from './claude-session-elsewhere.ts';
 export { removeClaudeSessionLeftovers } from './claude-session-leftovers.ts';

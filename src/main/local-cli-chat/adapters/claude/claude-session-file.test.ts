@@ -1,0 +1,41 @@
+import { existsSync } from 'node:fs';
+import { mkdir, mkdtemp, realpath, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { isClaudeSessionContinuedElsewhere, removeClaudeSessionWithoutMessages } from './claude-session-file.ts';
+
+let place: { sessionId: string; workingDirectory: string };
+let transcript: string;
+
+beforeEach(async () => {
+  const home = await realpath(await mkdtemp(join(tmpdir(), 'home-')));
+  vi.stubEnv('HOME', home).stubEnv('USERPROFILE', home);
+  place = { sessionId: 'a', workingDirectory: home };
+  transcript = join(home, '.claude/projects', home.replace(/[^a-z\d]/gi, '-'), 'a.jsonl');
+  await mkdir(dirname(transcript), { recursive: true });
+});
+
+const message = (entrypoint: string, second = 0) =>
+  JSON.stringify({ type: 'user', uuid: 'u', entrypoint, timestamp: new Date(second * 1000).toISOString() });
+const notice = '{"type":"queue-operation"}';
+
+test('only what was said since, and through another program, continues a session elsewhere', async () => {
+  const isContinued = async (...records: string[]) => {
+    await writeFile(transcript, ['x'.repeat(100_000), ...records, notice, ''].join('\n'));
+    return isClaudeSessionContinuedElsewhere(place, 10_000);
+  };
+  expect(await isContinued(message('cli', 5), message('sdk-ts', 15))).toBe(false);
+  expect(await isContinued(message('sdk-ts', 5), message('cli', 15))).toBe(true);
+});
+
+test('only a session without a message loses its file', async () => {
+  const isKept = async (text: string) => {
+    await writeFile(transcript, text);
+    await removeClaudeSessionWithoutMessages(place);
+    return existsSync(transcript);
+  };
+  const begun = message('sdk-ts').slice(0, 20);
+  expect([await isKept(''), await isKept(`${notice}\n${begun}`)]).toEqual([false, false]);
+  expect([await isKept(`${notice}\n${message('sdk-ts')}\n`), await isKept(begun.repeat(10_000))]).toEqual([true, true]);
+});
