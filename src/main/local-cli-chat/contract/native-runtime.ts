@@ -156,6 +156,8 @@ export interface RuntimeLaunchRequest {
   projectRoot?: string;
   mcpServers?: readonly RuntimeMcpServer[];
   executablePath?: string;
+  /** Aborted when nobody waits for the process any more. One that is still starting then ends at once. */
+  signal?: AbortSignal;
 }
 
 /** What the process has to say, from the first moment on: also before its launch has been answered. */

@@ -131,6 +131,7 @@ export class SessionRuntimeRecord
   #reducer!: UnifiedEventReducer;
   #features: readonly RuntimeFeature[] = [];
   #link?: AgentLink;
+  readonly #end = new AbortController();
   #sessionHash?: string;
   /** One that was cut off may have left nothing. */
   #hasCompletedTurn = false;
@@ -237,6 +238,7 @@ export class SessionRuntimeRecord
   async release(): Promise<void> {
     if (!this.released && this.started) this.#discardQueue();
     this.released = true;
+    this.#end.abort();
     await this.slot.down('shutdown', () => true);
     this.#host.sessions.leave(this);
   }
@@ -330,6 +332,7 @@ export class SessionRuntimeRecord
         operation,
         ...(executablePath !== undefined && { executablePath }),
         ...(caller?.operationId !== undefined && { diagnosticId: caller.operationId }),
+        signal: this.#end.signal,
       };
       link.operation = operation;
       link.runtime = await this.#host.runtimeFactory.start(request, link.callbacks(), caller);

@@ -107,6 +107,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     this.#tellActivity();
     const isBegunAnew = request.operation === 'start' && request.nativeSessionId !== undefined;
     if (isBegunAnew) await removeClaudeSessionWithoutMessages(this.#place).catch(() => {});
+    request.signal?.throwIfAborted();
     this.#startedAt = Date.now();
     this.#claude = await ClaudeSession.start({
       ...sessionOptions,
@@ -117,11 +118,15 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     });
     this.#startMcpServers();
     const isTitled = this.#isTitled();
+    const giveUp = (): void => void this.#claude.forceStop().catch(() => {});
+    request.signal?.addEventListener('abort', giveUp);
     try {
       await this.#claude.ready;
     } catch (error) {
       this.mcpStartup.cancel();
       throw error;
+    } finally {
+      request.signal?.removeEventListener('abort', giveUp);
     }
     if (request.operation === 'resume' && activity.activateRestoredSchedules()) {
       output.pass([{ type: 'session_activity.changed', summary: activity.getSummary() }]);

@@ -1,7 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
 import type { JsonObject } from '../../kit/json.ts';
 import { emptyContextUsage } from '../adapters/unified/context-usage.ts';
@@ -146,6 +147,13 @@ it('reports a crash after everything that was said before', async () => {
   await send(runtime, 'say: a\ncrash: 3');
   await vi.waitFor(() => expect(heard.at(-1)).toHaveProperty('expected'));
   expect(heard.at(-1)).toMatchObject({ expected: false, exitCode: 3, error: { session: runtime.session } });
+});
+
+it('waits for no Claude Code that hangs at its start once its session has ended', async () => {
+  const executablePath = join(folder, 'hanging');
+  await writeFile(executablePath, '#!/bin/sh\nexec sleep 1000\n', { mode: 0o755 });
+  const world = { executablePath, options: { clock: new ManualClock() } };
+  await expect(launch({ ...world, signal: AbortSignal.timeout(500) })).rejects.toThrow();
 });
 
 it('fails in words of its own and disposes the credential', async () => {

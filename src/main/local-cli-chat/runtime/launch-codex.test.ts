@@ -165,6 +165,12 @@ it.each<[string, World, object]>([
   expect(await running()).toEqual([]);
 });
 
+it('waits for no Codex that hangs at its start once its session has ended', async () => {
+  const world: World = { faults: ['hang_at_start', 'ignore_end'], clock: new ManualClock() };
+  await expect(launch({ ...world, signal: AbortSignal.timeout(500) })).rejects.toThrow();
+  expect(await running()).toEqual([]);
+});
+
 /** The processes that work in the folder of the tests; other systems than Linux do not tell. */
 async function running(): Promise<string[]> {
   const ids = await readdir('/proc').catch(() => []);

@@ -20,10 +20,29 @@ export async function launchCodex(
   const sessionKey = `chat:${output.runtimeInstanceId}`;
   const { diagnosticId, operation } = request;
   output.emit({ level: 'info', event: 'native.initialize.started', diagnosticId, operation });
+  const giveUp = (): void => {
+    options.codexProcessManager.forceKillSessionTree(sessionKey, output.runtimeInstanceId).catch(() => {});
+  };
+  request.signal?.throwIfAborted();
+  request.signal?.addEventListener('abort', giveUp);
+  try {
+    return await startSession(sessionKey, request, options, output, appliedRouteEvidence);
+  } finally {
+    request.signal?.removeEventListener('abort', giveUp);
+  }
+}
+
+async function startSession(
+  sessionKey: string,
+  request: NativeLaunchRequest,
+  options: NativeLaunchOptions,
+  output: RuntimeOutput,
+  appliedRouteEvidence: RouteEvidence,
+): Promise<CodexRuntime> {
   const client = await startProcess(sessionKey, request, options, output);
   try {
     const runtime = await openThread(sessionKey, client, request, options, output, appliedRouteEvidence);
-    output.emit({ level: 'info', event: 'native.initialize.completed', diagnosticId });
+    output.emit({ level: 'info', event: 'native.initialize.completed', diagnosticId: request.diagnosticId });
     return runtime;
   } catch (error) {
     await options.codexProcessManager.closeSession(sessionKey).catch(() => {});
