@@ -131,8 +131,6 @@ export const draftSession = record({
   projectRoot: optional(identifier),
   text,
   resources: listOf(resourceDescriptor),
-  /** The message that is on its way to an agent. */
-  sendingOperationId: optional(identifier),
 });
 export interface DraftSession extends Infer<typeof draftSession> {}
 
@@ -188,6 +186,8 @@ export const workspaceSnapshot = checkedFirst(
     revision: integer,
     activeSession: optional(sessionRef),
     drafts: listOf(draftSession),
+    /** The messages that the host has, and that neither wait nor run yet: their agents are still starting. */
+    sendingOperationIds: optional(listOf(identifier)),
     runtimes: listOf(runtimeSnapshot),
     capabilities: capabilitiesByVendor,
     unread: unreadState,

@@ -142,7 +142,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
 
   /** The host still starts an agent for it. */
   const isStarting = ({ submission: { operationId } }: Message): boolean =>
-    snapshot.value?.drafts.some(({ sendingOperationId }) => sendingOperationId === operationId) ?? false;
+    snapshot.value?.sendingOperationIds?.includes(operationId) ?? false;
 
   /** The host's answer goes to a page that is gone, or no longer waits. */
   async function followStart(message: Message): Promise<void> {

@@ -210,12 +210,11 @@ export class DraftOperations implements DraftPort {
   /** One message at a time; none after one that the agent may have. */
   async submit(
     draftId: string,
-    operationId: string,
     send: () => Promise<ResultEnvelope<SubmitMessageResult>>,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
     try {
       this.assertRemoteDraftOwner(draftId);
-      this.#drafts.beginOperation(draftId, 'submit', operationId);
+      this.#drafts.beginOperation(draftId, 'submit');
     } catch (reason) {
       return toOperationFailure(reason);
     }
@@ -226,7 +225,6 @@ export class DraftOperations implements DraftPort {
       return result;
     } finally {
       this.#drafts.endOperation(draftId, isUnknown);
-      this.#options.bumpRevision();
     }
   }
 

@@ -153,17 +153,14 @@ export class DraftSessionController {
 
   // ---- Its way into a session ----
 
-  beginOperation(draftId: string, kind: 'submit' | 'project', sendingOperationId?: string): void {
+  beginOperation(draftId: string, kind: 'submit' | 'project'): void {
     this.#assertIdle(draftId);
     this.#changeable(draftId).busy = kind;
-    this.#change(draftId, { sendingOperationId });
   }
 
   endOperation(draftId: string, isUnknown = false): void {
     const entry = this.#entries.get(draftId);
-    if (!entry) return;
-    entry.busy = isUnknown ? 'unknown' : undefined;
-    entry.draft = present({ ...entry.draft, sendingOperationId: undefined });
+    if (entry) entry.busy = isUnknown ? 'unknown' : undefined;
   }
 
   /** From here on the draft stands for that session. */

@@ -60,6 +60,8 @@ export interface ComposerCommandRequest {
 
 /** A session that keeps a mode of its own until the account's mode changes. */
 export interface LocalSessionExecution extends SessionExecution {
+  /** Of the messages that are not answered yet. */
+  readonly sendingOperationIds: string[];
   prepareNewChat(chat: NewChat, operationId: string): void;
   leaveNewChat(): Promise<void>;
   getRuntime(session: SessionRef): (RuntimeRecord & { accountModeAtStart?: PermissionMode }) | undefined;
@@ -127,6 +129,7 @@ export class InteractionOperations {
       revision: this.#options.revisionClock.current(),
       ...(this.#activeSession && { activeSession: this.#activeSession }),
       drafts: this.drafts.list(),
+      sendingOperationIds: this.execution.sendingOperationIds,
       runtimes: this.#runtimes(),
       capabilities: this.#options.getCapabilities(),
     });
@@ -286,9 +289,10 @@ export class InteractionOperations {
     owner: MessageOwner = 0,
     lease?: AuthorizationLease,
   ): Promise<ResultEnvelope<SubmitMessageResult>> {
-    const { draftId, operationId } = request;
+    const { draftId } = request;
     const send = () => this.execution.submitMessage(request, owner, lease);
-    return draftId === undefined ? send() : this.drafts.submit(draftId, operationId, send);
+    const sent = draftId === undefined ? send() : this.drafts.submit(draftId, send);
+    return sent.finally(() => this.#options.revisionClock.next());
   }
 
   // ---- The end of sessions ----

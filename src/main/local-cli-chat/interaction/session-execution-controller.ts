@@ -148,6 +148,10 @@ export class SessionExecutionController implements SessionExecution {
 
   // ---- Messages and turns ----
 
+  get sendingOperationIds(): string[] {
+    return this.#submission.underWay;
+  }
+
   submitMessage(
     request: SubmitMessageRequest,
     owner: MessageOwner,

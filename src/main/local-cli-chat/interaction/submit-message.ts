@@ -73,6 +73,10 @@ export class MessageSubmission {
     this.#options = options;
   }
 
+  get underWay(): string[] {
+    return [...this.#underWay];
+  }
+
   async submit(request: SubmitMessageRequest, sender: Sender): Promise<ResultEnvelope<SubmitMessageResult>> {
     const { operationId, session, draftId, resourceIds } = request;
     const submit = { diagnosticId: operationId, operationId, vendorType: session?.vendorType };
