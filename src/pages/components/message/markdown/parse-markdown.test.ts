@@ -1,3 +1,5 @@
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { describe, expect, it } from 'vitest';
 import { headingAnchor, assignHeadingAnchors } from './headings.ts';
 import { isMarkdownBlock, type MarkdownBlock, type MarkdownDocument } from './markdown-document.ts';
@@ -70,6 +72,24 @@ describe('markdown becomes blocks', () => {
 });
 
 describe('a text that grows', () => {
+  it('keeps none of its earlier states in memory', () => {
+    setFlagsFromString('--expose-gc');
+    const collectGarbage = runInNewContext('gc') as () => void;
+    const usedBytes = (): number => {
+      collectGarbage();
+      return process.memoryUsage().heapUsed;
+    };
+    const before = usedBytes();
+    let source = '';
+    let document: MarkdownDocument | undefined;
+    for (let line = 0; line < 1000; line++) {
+      source += `This is line ${line} of the answer.\n\n`;
+      document = parseMarkdownDocument(source, growing, document);
+    }
+    expect(usedBytes() - before).toBeLessThan(6_000_000);
+    expect(document?.blocks).toHaveLength(1000);
+  });
+
   const answer = [
     '# Title\n\nSome **bold** text, a [link](https://a.b) and `code`.\n\n',
     '1. one\n\n2. two\n   more\n\n3. three\n\n> quote\n> more\n\n',

@@ -95,6 +95,9 @@ function settledBefore(source: string, options: MarkdownParseOptions, previous?:
   return continues ? settled : { options, length: 0, blockCount: 0, links: {} };
 }
 
+/** Of a mere slice each block would keep the whole text in memory that it was parsed from, and so every state of a growing one. */
+const ownCopy = (text: string): string => ` ${text}`.slice(1);
+
 /** Goes on behind what is settled. */
 function parseRest(
   timeLimit: number,
@@ -106,7 +109,7 @@ function parseRest(
   const { beginning, ...whole } = before;
   const lead = beginning?.lead ?? '';
   const start = before.length + (beginning?.block.raw.length ?? 0);
-  const text = lead + source.replace(/\r\n?/g, '\n').slice(start);
+  const text = ownCopy(lead + source.replace(/\r\n?/g, '\n').slice(start));
   const tokens = lexMarkdown(text, options.breaks, timeLimit, before.links);
   const settledCount = settledTokenCount(tokens, text.lastIndexOf('\n'));
   const settledTokens = tokens.slice(0, settledCount);
