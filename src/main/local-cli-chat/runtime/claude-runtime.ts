@@ -120,6 +120,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const isTitled = this.#isTitled();
     const giveUp = (): void => void this.#claude.forceStop().catch(() => {});
     request.signal?.addEventListener('abort', giveUp);
+    if (request.signal?.aborted) giveUp();
     try {
       await this.#claude.ready;
     } catch (error) {

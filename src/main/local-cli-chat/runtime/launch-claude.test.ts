@@ -154,6 +154,10 @@ it('waits for no Claude Code that hangs at its start once its session has ended'
   await writeFile(executablePath, '#!/bin/sh\nexec sleep 1000\n', { mode: 0o755 });
   const world = { executablePath, options: { clock: new ManualClock() } };
   await expect(launch({ ...world, signal: AbortSignal.timeout(500) })).rejects.toThrow();
+  // In the moment between the last look and the first line
+  const end = new AbortController();
+  Object.assign(end.signal, { throwIfAborted: () => setImmediate(() => end.abort()) });
+  await expect(launch({ ...world, signal: end.signal })).rejects.toThrow();
 });
 
 it('fails in words of its own and disposes the credential', async () => {
