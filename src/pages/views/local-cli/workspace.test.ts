@@ -50,6 +50,19 @@ it('leads from the list to a conversation and back to a new chat, where the next
   expect([mode(), document.activeElement?.tagName]).toEqual(['guide', 'TEXTAREA']);
 });
 
+it('a first message that comes back into the new chat on the screen leaves the keyboard there', async () => {
+  const { host, chat, press } = await open();
+  const held = Promise.withResolvers<ReturnType<typeof errorResult>>();
+  host.answers.createDraftSession = () => held.promise;
+  const sent = say(chat, 'first');
+  await flushPromises();
+  await press('localCliWorkspaceSidebar-newChat');
+  held.resolve(errorResult('provider_unavailable'));
+  await sent;
+  await flushPromises();
+  expect([chat.activeEditor.text, document.activeElement?.tagName]).toEqual(['first', 'TEXTAREA']);
+});
+
 it('an incognito chat ends with its mode, and keeps the user when it cannot be ended', async () => {
   const { host, chat, press, mode, find } = await open();
   await press('localCliWorkspaceSidebar-incognito');
