@@ -97,6 +97,17 @@ it('a channel that went in an outage is said to be gone, and shown again when it
   await vi.waitFor(() => expect(channels.currentChannel?.id).toBe('a'));
 });
 
+it('a channel that is not in the list yet is opened once', async () => {
+  const { service, requests, router } = await openAt('/channels/a');
+  const channels = useChannelStore();
+  await vi.waitFor(() => expect(channels.currentChannel?.id).toBe('a'));
+  service['GET /api/app/channel/c'] = () => channel('c');
+  service['GET /api/app/channel/c/members'] = () => [];
+  await router.push('/channels/c');
+  await vi.waitFor(() => expect(channels.currentChannel?.id).toBe('c'));
+  expect(requests.filter(({ path }) => path === '/api/app/channel/c')).toHaveLength(1);
+});
+
 it('a thread that is not of this channel is told of, and the channel stays', async () => {
   const { service, router, isAt } = await openAt('/channels/a');
   const message = { id: 't', channelId: 'b', seq: 1, senderType: 'human', senderId: 'ann', creationTime: '' };

@@ -117,8 +117,9 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
 
   /** It came back, or went during an outage: then nobody has told the page to go on. */
   watch(
-    () => channels.channels.some(({ id }) => id === channelId.value),
-    (isThere) => {
+    [channelId, () => channels.channels.some(({ id }) => id === channelId.value)],
+    ([id, isThere], [formerId]) => {
+      if (id !== formerId) return;
       const isOpen = !problem.value && channels.currentChannelId === channelId.value;
       if (isThere !== isOpen) void visit();
     },
