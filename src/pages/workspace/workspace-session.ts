@@ -32,13 +32,9 @@ export function useWorkspaceSession(): void {
     void useThreadListStore()
       .fetchThreadList(workspaceId)
       .catch(() => {});
-    const firstPage = { workspaceId, archiveStatus: 'active', skipCount: 0, maxResultCount: 50 } as const;
-    const loadAgents = async (): Promise<boolean> => {
-      // A page may have asked for them by now.
-      if (!agents.lastQuery || agents.error) await agents.fetchAgents(agents.lastQuery ?? firstPage);
-      return agents.error === null;
-    };
-    await persist(loadAgents, () => account.isCurrent);
+    // A page may have asked for them by now.
+    if (!agents.lastQuery)
+      await agents.fetchAgents({ workspaceId, archiveStatus: 'active', skipCount: 0, maxResultCount: 50 });
     agents.fetchArchivedAgents();
     if (agents.agents.every(({ placementStatus }) => placementStatus !== 'spawning')) return;
     setTimeout(() => account.isCurrent && agents.lastQuery && void agents.fetchAgents(agents.lastQuery), startingTime);
