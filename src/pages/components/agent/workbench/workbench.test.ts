@@ -215,6 +215,19 @@ describe('a file', () => {
     expect(state('gone.ts')).toEqual(['This resource no longer exists.', true, true]);
   });
 
+  test('leads to a line that it has only since it was shown', async () => {
+    const files: Record<string, string> = { '/work/a.ts': 'one' };
+    const { show } = await open(files);
+    const ways: (string | null)[] = [];
+    vi.spyOn(Element.prototype, 'scrollIntoView').mockImplementation(function (this: Element) {
+      ways.push(this.getAttribute('aria-label'));
+    });
+    await show('/work/a.ts', { line: 1 });
+    files['/work/a.ts'] = 'one\ntwo\nthree';
+    await show('/work/a.ts', { line: 3 });
+    expect(ways.at(-1)).toBe('3');
+  });
+
   test('that another program does not open is a failure, unless the user has thought better of it', async () => {
     const { host, show, press, toasts } = await open({ '/work/a.ts': '' });
     await show('/work/a.ts');
