@@ -52,6 +52,15 @@ it('an answer for an account that has left is dropped', async () => {
   expect([store.currentSubscription?.planType, store.loading]).toEqual(['free', false]);
 });
 
+it('what the service asks the former user before it switches is not asked the next one', async () => {
+  const { store, asked, isAsked } = open('POST /api/app/subscription/switch-token-mode');
+  const switching = store.switchTokenMode('local');
+  await isAsked(1);
+  void endAccount();
+  asked[0]!.resolve({ switched: false, requiresConfirmation: true, runningAgents: [{ name: 'Otto' }] });
+  expect(await switching).toBeNull();
+});
+
 it.each([
   ['App:Subscription:AlreadyActive', 'x', /already have|已/],
   ['App:Other:Thing', 'In the words of the service.', /^In the words of the service\.$/],

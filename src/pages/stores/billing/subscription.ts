@@ -135,11 +135,13 @@ export const useSubscriptionStore = defineStore('subscription', () => {
 
   /** The service may want a confirmation first; the same call with `force` gives it. */
   async function switchTokenMode(mode: TokenMode, force = false): Promise<TokenModeSwitchResult | null> {
+    const account = accountTicket();
     let result: TokenModeSwitchResult | null = null;
     const isDone = await change(
       async () => void (result = await subscriptionApi.switchTokenMode({ mode, force })),
       ({ activeTokenMode }) => activeTokenMode === mode,
     );
+    if (!account.isCurrent) return null;
     return result ?? (isDone ? { switched: true, requiresConfirmation: false, runningAgents: [] } : null);
   }
 

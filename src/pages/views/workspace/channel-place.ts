@@ -116,14 +116,11 @@ export function useChannelPlace(...[getComposer]: Parameters<typeof usePendingFi
   );
 
   /** It came back, or went during an outage: then nobody has told the page to go on. */
-  watch(
-    [channelId, () => channels.channels.some(({ id }) => id === channelId.value)],
-    ([id, isThere], [formerId]) => {
-      if (id !== formerId) return;
-      const isOpen = !problem.value && channels.currentChannelId === channelId.value;
-      if (isThere !== isOpen) void visit();
-    },
-  );
+  watch([channelId, () => channels.channels.some(({ id }) => id === channelId.value)], ([id, isThere], [formerId]) => {
+    if (id !== formerId) return;
+    const isOpen = !problem.value && channels.currentChannelId === channelId.value;
+    if (isThere !== isOpen) void visit();
+  });
 
   /** Archived, or closed to the user. */
   watch(
