@@ -68,8 +68,8 @@ function credentialOf(route: string): RuntimeCredential {
   return { ...claude, model, bridgeRoute: { upstreamEndpoint: `${url}/v1/${route}`, upstreamProtocol } };
 }
 
-function startHost(route: string) {
-  const workingDirectory = mkdtempSync(join(profile, 'project-'));
+function startHost(route: string, project = 'project-') {
+  const workingDirectory = mkdtempSync(join(profile, project));
   const idleClock = new ManualClock();
   const host = startAgentHost({ agents, home, workingDirectory, credential: credentialOf(route), idleClock });
   onTestFinished(async () => {
@@ -135,7 +135,7 @@ test.each([
 });
 
 test('what was said in a terminal meanwhile is known to the next message', async () => {
-  const { send, workingDirectory } = startHost('messages');
+  const { send, workingDirectory } = startHost('messages', 'long-name-'.repeat(20));
   const first = await send('say: One.');
   await first.ended();
   const target = agents.getLaunchTarget('claude_code');

@@ -1,10 +1,11 @@
 /** The file that Claude Code writes a session to. Its own reader also ends a line where a text holds U+2028. */
 import { createReadStream } from 'node:fs';
-import { open, readdir, stat } from 'node:fs/promises';
+import { open } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { isObject, jsonIn, type JsonObject } from '../../kit/json.ts';
 import { readAllLines } from '../../kit/lines.ts';
+import { findClaudeTranscripts } from '../adapters/claude/claude-transcripts.ts';
 
 /** Without the lines that are damaged; nothing when the session has no file yet. */
 export async function readClaudeTranscript(sessionId: string): Promise<JsonObject[] | undefined> {
@@ -21,24 +22,13 @@ export async function readClaudeTranscript(sessionId: string): Promise<JsonObjec
   return records;
 }
 
-/** A session stays where it began, also when it has moved on to another folder. Of copies the newest counts. */
+/** Of copies the newest counts. */
 export const findTranscript = async (sessionId: string): Promise<string | undefined> =>
   (await findTranscripts(sessionId))[0];
 
-/** All copies, the newest first: a project may have been copied with its sessions. */
 export async function findTranscripts(sessionId: string): Promise<string[]> {
-  if (!/^[\da-f-]{36}$/i.test(sessionId)) return [];
-  const projects = projectsFolder();
-  const folders = await readdir(projects).catch(() => []);
-  const found = await Promise.all(
-    folders.map(async (folder) => {
-      const path = join(projects, folder, `${sessionId}.jsonl`);
-      const { size, mtimeMs } = await stat(path).catch(() => ({ size: 0, mtimeMs: 0 }));
-      return size > 0 ? [{ path, mtimeMs }] : [];
-    }),
-  );
-  const newestFirst = found.flat().sort((a, b) => b.mtimeMs - a.mtimeMs);
-  return newestFirst.map(({ path }) => path);
+  const files = await findClaudeTranscripts(sessionId, projectsFolder());
+  return files.filter(({ size }) => size > 0).map(({ path }) => path);
 }
 
 export const projectsFolder = (): string =>

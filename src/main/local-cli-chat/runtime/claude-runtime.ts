@@ -106,7 +106,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     activity.interruptUnresolvedActivities();
     this.#tellActivity();
     const isBegunAnew = request.operation === 'start' && request.nativeSessionId !== undefined;
-    if (isBegunAnew) await removeClaudeSessionWithoutMessages(this.#place).catch(() => {});
+    if (isBegunAnew) await removeClaudeSessionWithoutMessages(this.session.nativeSessionId).catch(() => {});
     request.signal?.throwIfAborted();
     this.#startedAt = Date.now();
     this.#claude = await ClaudeSession.start({
@@ -133,11 +133,6 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
       output.pass([{ type: 'session_activity.changed', summary: activity.getSummary() }]);
     }
     this.nativeTitleGenerationEnabled = await isTitled;
-  }
-
-  get #place() {
-    const { workingDirectory } = this.#parts.request;
-    return { sessionId: this.session.nativeSessionId, workingDirectory };
   }
 
   #startMcpServers(): void {
@@ -206,7 +201,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   }
 
   isContinuedElsewhere(): Promise<boolean> {
-    return isClaudeSessionContinuedElsewhere(this.#place, this.#startedAt);
+    return isClaudeSessionContinuedElsewhere(this.session.nativeSessionId, this.#startedAt);
   }
 
   interrupt(): Promise<void> {

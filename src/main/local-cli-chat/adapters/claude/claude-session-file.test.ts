@@ -1,18 +1,17 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, realpath, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isClaudeSessionContinuedElsewhere, removeClaudeSessionWithoutMessages } from './claude-session-file.ts';
 
-let place: { sessionId: string; workingDirectory: string };
+const ID = '00000000-0000-4000-8000-000000000001';
 let transcript: string;
 
 beforeEach(async () => {
-  const home = await realpath(await mkdtemp(join(tmpdir(), 'home-')));
+  const home = await mkdtemp(join(tmpdir(), 'home-'));
   vi.stubEnv('HOME', home).stubEnv('USERPROFILE', home);
-  place = { sessionId: 'a', workingDirectory: home };
-  transcript = join(home, '.claude/projects', home.replace(/[^a-z\d]/gi, '-'), 'a.jsonl');
+  transcript = join(home, '.claude/projects', '-a-long-path-1x2y3z', `${ID}.jsonl`);
   await mkdir(dirname(transcript), { recursive: true });
 });
 
@@ -23,7 +22,7 @@ const notice = '{"type":"queue-operation"}';
 test('only what was said since, and through another program, continues a session elsewhere', async () => {
   const isContinued = async (...records: string[]) => {
     await writeFile(transcript, ['x'.repeat(100_000), ...records, notice, ''].join('\n'));
-    return isClaudeSessionContinuedElsewhere(place, 10_000);
+    return isClaudeSessionContinuedElsewhere(ID, 10_000);
   };
   expect(await isContinued(message('cli', 5), message('sdk-ts', 15))).toBe(false);
   expect(await isContinued(message('sdk-ts', 5), message('cli', 15))).toBe(true);
@@ -32,7 +31,7 @@ test('only what was said since, and through another program, continues a session
 test('only a session without a message loses its file', async () => {
   const isKept = async (text: string) => {
     await writeFile(transcript, text);
-    await removeClaudeSessionWithoutMessages(place);
+    await removeClaudeSessionWithoutMessages(ID);
     return existsSync(transcript);
   };
   const begun = message('sdk-ts').slice(0, 20);
