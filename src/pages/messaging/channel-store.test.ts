@@ -66,6 +66,26 @@ it('pinned channels come first, then those in which somebody has written last', 
   expect(idsInOrder()).toBe('a c b new');
 });
 
+it('an older answer about a channel does not take back what the list has just told', async () => {
+  const list = Promise.withResolvers<Channel[]>();
+  const { store, service } = open([channel('a', { lastMessage: message('a', 1) })]);
+  await store.fetchChannels();
+  service['GET /api/app/channel'] = () => list.promise;
+  const reading = store.fetchChannels();
+  store.upsertLocalChannel(channel('a', { lastMessage: message('a', 1), unreadCount: 1 }));
+  list.resolve([channel('a', { lastMessage: message('a', 2), unreadCount: 2 })]);
+  await reading;
+  expect(store.channels).toMatchObject([{ lastMessage: { content: 'word 2' }, unreadCount: 2 }]);
+});
+
+it('a list that could not be read after an outage is read again', async () => {
+  const { store, service } = open();
+  service['GET /api/app/channel'] = () => reply(503, {});
+  expect(await store.catchUp(false)).toMatchObject({ isIncomplete: true });
+  service['GET /api/app/channel'] = () => [];
+  expect(await store.catchUp(false)).toMatchObject({ isIncomplete: false });
+});
+
 it('a removed channel gives way to the next one, a deleted group to none', async () => {
   const { store } = open();
   await store.fetchChannels();

@@ -69,10 +69,12 @@ export const useChannelStore = defineStore('channel', () => {
 
   /** An answer may have left before the newest message was told. */
   function upsertLocalChannel(channel: Channel): void {
-    const { lastMessage } = channelWith(channel.id) ?? {};
-    const isNewer = isLater(lastMessage?.creationTime, channel.lastMessage?.creationTime);
-    const entry = isNewer ? { ...channel, lastMessage } : channel;
-    list.value.apply((entries) => inOrder([entry, ...entries.filter(({ id }) => id !== channel.id)]));
+    list.value.apply((entries) => {
+      const known = entries.find(({ id }) => id === channel.id);
+      const isOlder = isLater(known?.lastMessage?.creationTime, channel.lastMessage?.creationTime);
+      const news = isOlder && { lastMessage: known?.lastMessage, unreadCount: known?.unreadCount };
+      return inOrder([{ ...channel, ...news }, ...entries.filter((entry) => entry !== known)]);
+    });
   }
 
   function updateLocalChannel(channelId: string, changes: Partial<Channel>): void {
@@ -299,16 +301,16 @@ export const useChannelStore = defineStore('channel', () => {
 
   // ---- After an outage ----
 
-  /** Answers whether anything could be read. */
+  /** Answers what could not be read. */
   async function catchUp(afterLongGap: boolean) {
     const own = conversations.value;
     traces.flush();
-    const [outcome] = await Promise.all([
+    const [outcome, isListRead] = await Promise.all([
       own.catchUp({ afterLongGap }),
-      refreshChannelsSilently(),
+      list.value.refresh().then(() => true, isRefusal),
       ...Array.from(own.channels.keys(), (channelId) => fetchMembers(channelId).catch(() => {})),
     ]);
-    return outcome;
+    return { ...outcome, isIncomplete: outcome.isIncomplete || !isListRead };
   }
 
   onAccountEnd(() => {
