@@ -118,7 +118,8 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     });
     this.#startMcpServers();
     const isTitled = this.#isTitled();
-    const giveUp = (): void => void this.#claude.forceStop().catch(() => {});
+    // Killed amid its start, Claude Code would leave locks and keys in the user's home.
+    const giveUp = (): void => void this.#claude.sleep().catch(() => {});
     request.signal?.addEventListener('abort', giveUp);
     if (request.signal?.aborted) giveUp();
     try {

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
-import { ManualClock } from '#app-shared/base/manual-clock.ts';
+import { impatientClock } from '#dev/agents/impatient-clock.ts';
 import { installFakeClaude } from '#dev/agents/install-fake-claude.ts';
 import type { JsonObject } from '../../kit/json.ts';
 import { emptyContextUsage } from '../adapters/unified/context-usage.ts';
@@ -152,7 +152,7 @@ it('reports a crash after everything that was said before', async () => {
 it('waits for no Claude Code that hangs at its start once its session has ended', async () => {
   const executablePath = join(folder, 'hanging');
   await writeFile(executablePath, '#!/bin/sh\nexec sleep 1000\n', { mode: 0o755 });
-  const world = { executablePath, options: { clock: new ManualClock() } };
+  const world = { executablePath, options: { clock: impatientClock(5000) } };
   await expect(launch({ ...world, signal: AbortSignal.timeout(500) })).rejects.toThrow();
   // In the moment between the last look and the first line
   const end = new AbortController();

@@ -166,7 +166,7 @@ it.each<[string, World, object]>([
 });
 
 it('waits for no Codex that hangs at its start once its session has ended', async () => {
-  const world: World = { faults: ['hang_at_start', 'ignore_end'], clock: new ManualClock() };
+  const world: World = { faults: ['hang_at_start', 'ignore_end'], clock: impatientClock(5000) };
   await expect(launch({ ...world, signal: AbortSignal.timeout(500) })).rejects.toThrow();
   expect(await running()).toEqual([]);
 });

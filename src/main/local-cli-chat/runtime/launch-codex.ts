@@ -20,9 +20,7 @@ export async function launchCodex(
   const sessionKey = `chat:${output.runtimeInstanceId}`;
   const { diagnosticId, operation } = request;
   output.emit({ level: 'info', event: 'native.initialize.started', diagnosticId, operation });
-  const giveUp = (): void => {
-    options.codexProcessManager.forceKillSessionTree(sessionKey, output.runtimeInstanceId).catch(() => {});
-  };
+  const giveUp = (): void => void options.codexProcessManager.closeSession(sessionKey).catch(() => {});
   request.signal?.throwIfAborted();
   request.signal?.addEventListener('abort', giveUp);
   try {
