@@ -262,17 +262,13 @@ test('a fork ends with the answer of its turn, and a deleted session is gone', a
 
 test('a deleted session tells of an attached file that no other one names', async () => {
   const native = nativeMutations();
-  const message = {
-    content: [
-      { type: 'text', text: 'Read it.' },
-      { type: 'text', text: '@/copies/notes "1".txt' },
-    ],
-  };
+  const copy = '/copies/1/00000000-0000-4000-8000-000000000001/notes "1".txt';
+  const message = { content: ['Read them.', `@${copy}`, '@/own/notes.txt'].map((text) => ({ type: 'text', text })) };
   const [original, fork] = [sessionWith('6'), sessionWith('7')];
   for (const { nativeSessionId } of [original, fork])
     await writeFile(projectPath(`${nativeSessionId}.jsonl`), `${JSON.stringify({ type: 'user', message })}\n`);
   expect(await native.delete(original)).toEqual([]);
-  expect(await native.delete(fork)).toEqual(['/copies/notes "1".txt']);
+  expect(await native.delete(fork)).toEqual([copy]);
 });
 
 test('sessions that are out of reach for a while do not count as deleted', async () => {

@@ -137,9 +137,12 @@ async function findAttachments(sessionId: string): Promise<string[]> {
   const own = (await readClaudeTranscript(sessionId)) ?? [];
   const pictures = extractInlineMedia([own, ...subagents].flat()).map(({ data }) => sha256Base64Url(data));
   const texts = own.flatMap(({ message }) => listIn(objectIn(message).content)).map((block) => objectIn(block).text);
-  const files = texts.flatMap((text) => (isText(text) && parseAttachmentReference(text)) || []);
+  const files = texts.flatMap((text) => (isText(text) && parseAttachmentReference(text)) || []).filter(mayBeCopy);
   return [...new Set([...pictures, ...(await withoutThoseOfForks(files, sessionId))])];
 }
+
+/** Most files are the user's own, and for those no other session has to be read. Each copy lies in a folder of its own. */
+const mayBeCopy = (path: string): boolean => /[\\/][\da-f-]{36}[\\/][^\\/]+$/.test(path);
 
 /** A fork names them in the same words, and lies in the same folder. */
 async function withoutThoseOfForks(files: string[], sessionId: string): Promise<string[]> {
