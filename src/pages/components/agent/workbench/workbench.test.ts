@@ -251,6 +251,10 @@ describe('a file', () => {
     await set({ refreshRevision: 2 });
     await press('Save file');
     expect([files['/work/a.ts'], toasts().length]).toEqual(['third', 1]);
+    await press('Cancel edit');
+    useUiFeedbackStore().resolveActiveConfirm(true);
+    await flushPromises();
+    expect(part('localCliFilePreview-content').text()).toContain('third');
   });
 
   test('is never saved over what the user has not seen, and never costs him his text', async () => {
