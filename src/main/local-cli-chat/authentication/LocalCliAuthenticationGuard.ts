@@ -27,6 +27,8 @@ export interface CredentialContext extends RendererAuthorization {
   /** May be over while the service cannot be reached: whoever needs the token learns from the service that it is refused. */
   readonly expiresAtMs: number;
   readonly accessToken: string;
+  /** Raised when the sign-in ends. */
+  readonly signal: AbortSignal;
 }
 
 export interface AuthenticationGuardOptions {
@@ -58,6 +60,7 @@ interface Binding {
   page: number | undefined;
   /** The last state that the page has told; it counts them. */
   authSequence: number;
+  readonly end: AbortController;
   account?: Account;
   stopWatch?: () => void;
   stopWaiting?: () => void;
@@ -156,7 +159,7 @@ export class LocalCliAuthenticationGuard {
 
   /** A fresh epoch, signed out. */
   #bind({ windowId, page }: Pick<Binding, 'windowId' | 'page'>): Binding {
-    const binding = { windowId, page, authEpoch: randomUUID(), authSequence: 0 };
+    const binding = { windowId, page, authEpoch: randomUUID(), authSequence: 0, end: new AbortController() };
     this.#bindings.set(windowId, binding);
     return binding;
   }
@@ -185,6 +188,7 @@ export class LocalCliAuthenticationGuard {
     const { account, windowId } = binding;
     binding.stopWatch?.();
     binding.stopWaiting?.();
+    binding.end.abort();
     if (!account) return;
     const closed = authorizationOf(binding, account);
     await this.#closures.run(windowId, () => this.#options.onAuthenticationClosed(closed)).catch(() => {});
@@ -200,7 +204,7 @@ function accountIn(state: AuthenticationState): Account | undefined {
 }
 
 const contextOf = (binding: Binding | undefined): CredentialContext | undefined =>
-  binding?.account && { ...binding.account, ...authorizationOf(binding, binding.account) };
+  binding?.account && { ...binding.account, ...authorizationOf(binding, binding.account), signal: binding.end.signal };
 
 const authorizationOf = ({ authEpoch, windowId }: Binding, { accountId }: Account): RendererAuthorization => ({
   accountId,

@@ -17,12 +17,15 @@ export async function askService(
 ): Promise<{ ok: boolean; answer: unknown } | undefined> {
   const signedIn = currentAccountContext();
   if (signedIn?.authEpoch !== authEpoch) return undefined;
-  const limit = AbortSignal.timeout(TIME_LIMIT_MS);
+  const ends = [AbortSignal.timeout(TIME_LIMIT_MS)];
+  if (signal) ends.push(signal);
+  // A change still arrives; an answer would reach nobody, and the next sign-in waits for whoever waits for it.
+  if ((request.method ?? 'GET') === 'GET') ends.push(signedIn.signal);
   const response = await fetch(`${apiBase}/${path}`, {
     ...request,
     headers: { authorization: `Bearer ${signedIn.accessToken}`, 'content-type': 'application/json' },
     redirect: 'error',
-    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    signal: AbortSignal.any(ends),
   });
   const answer: unknown = await response.json().catch(() => undefined);
   const isAccepted = response.status !== 401 && currentAccountContext()?.authEpoch === authEpoch;

@@ -73,14 +73,20 @@ class Service {
   isOnline = true;
   /** Holds the next answer back. */
   delay: Promise<void> | undefined;
+  /** Nobody waits any more for the answer that was held back. */
+  isGivenUp = false;
 
-  readonly fetch = async (address: string, { method, body }: RequestInit): Promise<Response> => {
+  readonly fetch = async (address: string, { method, body, signal }: RequestInit): Promise<Response> => {
     if (!this.isOnline) throw new TypeError('fetch failed');
     const configuration = structuredClone(this.configuration);
     if (method === 'GET') {
       const { delay } = this;
       this.delay = undefined;
-      await delay;
+      const givenUp = new Promise((resolve) => signal!.addEventListener('abort', resolve)).then(() => {
+        this.isGivenUp = true;
+        throw signal!.reason;
+      });
+      await Promise.race([delay, givenUp]);
       return Response.json(configuration);
     }
     const change = JSON.parse(body as string) as { enabled: boolean };
@@ -346,6 +352,18 @@ test('nobody gets the servers and keys of who was signed in before', async () =>
   ready.resolve();
   await connectors.refreshRuntime();
   expect([agents.given.length, agents.keys]).toEqual([5, []]);
+});
+
+test('the next sign-in does not wait for an answer that the former one waits for', async () => {
+  const { ask, agents, signIn, service, connectors } = await start();
+  service.delay = new Promise(() => {});
+  void ask('get');
+  await vi.waitFor(() => expect(service.delay).toBeUndefined());
+  service.configuration.enabledConnectorIds = ['mail'];
+  await signIn('eve');
+  expect(service.isGivenUp).toBe(true);
+  await connectors.refreshRuntime();
+  expect(agents.keys).toEqual(['mail-key']);
 });
 
 test('a key that the service could not give is asked for again', async () => {

@@ -80,7 +80,10 @@ async function start() {
     },
     surface: { serve: (_family: string, _entries: object, served: never) => void (operations = served) },
     account: {
-      context: () => (signOut.signal.aborted ? undefined : { ...caller, accessToken: 'token', expiresAtMs: Infinity }),
+      context: () =>
+        signOut.signal.aborted
+          ? undefined
+          : { ...caller, accessToken: 'token', expiresAtMs: Infinity, signal: signOut.signal },
       onEnd() {},
     },
   } as unknown as Chat;

@@ -12,7 +12,13 @@ const message = {
 
 function start(authEpoch?: string, kind?: 'custom') {
   const fetch = vi.fn(async (_address: unknown, _options?: RequestInit) => Promise.reject(new Error('offline')));
-  const account = { accountId: 'ada', windowId: 1, expiresAtMs: 0, accessToken: 'token' };
+  const account = {
+    accountId: 'ada',
+    windowId: 1,
+    expiresAtMs: 0,
+    accessToken: 'token',
+    signal: new AbortController().signal,
+  };
   const telemetry = new MessageTelemetry({
     apiBase: 'https://varlune.invalid/api/app',
     fetch,

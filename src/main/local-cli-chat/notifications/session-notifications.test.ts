@@ -43,6 +43,7 @@ const turn = (turnId: string, ...items: object[]) => ({ turnId, items }) as unkn
 
 let clock: ManualClock;
 let desktop: FakeDesktop;
+const { signal } = new AbortController();
 let signedIn: CredentialContext | undefined;
 let title: string | undefined;
 let isGone: boolean;
@@ -57,7 +58,7 @@ beforeEach(async () => {
   onTestFinished(() => rm(userDataDirectory, { recursive: true }));
   clock = new ManualClock();
   desktop = new FakeDesktop();
-  signedIn = { ...ada, expiresAtMs: 1, accessToken: 't' };
+  signedIn = { ...ada, expiresAtMs: 1, accessToken: 't', signal };
   title = undefined;
   isGone = false;
   runtime = { runtimeInstanceId: 'r1', persistenceMode: 'persistent', interactions: [] };
@@ -232,7 +233,7 @@ test('after the sign-out nothing calls for the user any more', async () => {
   signedIn = undefined;
   notifications.signedOut(ada);
   notifications.observe(turnEnd('t2'));
-  signedIn = { ...ada, accountId: 'bob', expiresAtMs: 1, accessToken: 't' };
+  signedIn = { ...ada, accountId: 'bob', expiresAtMs: 1, accessToken: 't', signal };
   notifications.signedIn({ ...ada, accountId: 'bob' });
   expect((await notifications.readUnread('bob')).sessions).toEqual([]);
   expect(desktop.shownNotices).toEqual([]);

@@ -56,7 +56,9 @@ async function start() {
   onTestFinished(() => service.stop());
   const { access_token: accessToken } = service.signIn('ann@example.com');
   const services = new FakeDesktop();
-  const signedIn = { accountId: 'ann', windowId: 1, authEpoch: 'first', accessToken, expiresAt: Infinity };
+  const signOut = new AbortController();
+  const { signal } = signOut;
+  const signedIn = { accountId: 'ann', windowId: 1, authEpoch: 'first', accessToken, expiresAt: Infinity, signal };
   const invalidateDiscovery = vi.fn<() => void>();
   const onlineService = { origin: service.origin, apiBase: `${service.origin}/api/app`, fetch };
   const folders = { home, userData: join(home, 'data'), codexHome: join(home, '.codex') };
@@ -68,7 +70,6 @@ async function start() {
     serve: (operations: typeof served) => void (served = operations),
   } as unknown as Chat;
   const skills = startSkills(chat, { invalidateDiscovery });
-  const signOut = new AbortController();
 
   /** What the page gets, or the code of the failure. */
   async function ask<Operation extends Name>(
@@ -76,7 +77,6 @@ async function start() {
     ...[input]: ArgumentsOf<LocalCliChatChannels[Operation]>
   ): Promise<Data<ResultOf<LocalCliChatChannels[Operation]>>> {
     const { windowId, authEpoch } = signedIn;
-    const { signal } = signOut;
     const lease = { authEpoch, signal, assertCurrent: () => !signal.aborted, extend: () => undefined, release() {} };
     const request: OperationRequest = { accountId: 'ann', windowId, authEpoch, lease };
     const answer = await served[name](localCliChatChannels[name].input.parse(input), request);
