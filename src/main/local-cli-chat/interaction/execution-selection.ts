@@ -197,6 +197,20 @@ export class ExecutionSelections {
     await Promise.all(deletions);
   }
 
+  /** A deleted model that the user has put back looks chosen, and needs no new choice. */
+  applyRestoredModels({ suppliers, catalogRevision }: ModelCatalogSnapshot): void {
+    for (const record of this.#options.records.getAll()) {
+      const { selection, snapshot, queue } = record;
+      const supplier = suppliers.find(({ supplierId }) => supplierId === selection.supplierId);
+      const isBack = !snapshot.selection && supplier?.models.some(({ modelId }) => modelId === selection.modelId);
+      if (!isBack) continue;
+      record.select({ ...selection, catalogRevision });
+      record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
+      // Without messages that wait, the next one starts the agent.
+      if (queue.length > 0) void this.#options.configuration.applyNow(record);
+    }
+  }
+
   applyCatalogAvailability({ suppliers }: ModelCatalogSnapshot): void {
     for (const record of this.#options.records.getAll()) {
       const { selection, configurationState } = record.snapshot;

@@ -272,6 +272,28 @@ it('holds sessions whose model is being deleted, and goes on with another', asyn
   expect(agents.at(-1)!.sent.map(({ operationId }) => operationId)).toEqual(['second']);
 });
 
+it('goes on by itself once the deleted model is there again', async () => {
+  const { agents, submit, record, selections, endTurn } = await atRest();
+  await submit('first');
+  await submit('second');
+  const target = { supplierId: 'own', modelId: 'small' };
+  const hold = selections.prepareSelectionDeletion(target);
+  await selections.applyExplicitSelectionDeletion({ target, catalogRevision: 2 });
+  hold.release();
+  await endTurn();
+  const offer = (modelId: string) => {
+    const suppliers = [{ supplierId: 'own', models: [{ modelId }] }];
+    selections.applyRestoredModels({ catalogRevision: 3, suppliers } as unknown as ModelCatalogSnapshot);
+    return settled();
+  };
+  await offer('large');
+  expect(record.snapshot).toMatchObject({ queuePausedReason: 'selection_required', sendability: { canSend: false } });
+  await offer('small');
+  expect(agents.at(-1)!.sent.map(({ operationId }) => operationId)).toEqual(['second']);
+  await endTurn();
+  expect(await submit('third')).toBe('accepted');
+});
+
 it('a session whose model was withdrawn waits for another, whoever looks at it meanwhile', async () => {
   const offered = ['own', 'default:claude_code'];
   const { catalog } = surroundings({} as never);

@@ -16,6 +16,7 @@ export interface DeletionRuntime extends Pick<RuntimeConfiguration, 'applyRuntim
   preview(target: RuntimeSelectionTarget, stored: readonly SessionSelection[]): DeletionPreview;
   prepare(target: RuntimeSelectionTarget): PreparedDeletion;
   applyCatalogAvailability(catalog: ModelCatalogSnapshot): void;
+  applyRestoredModels(catalog: ModelCatalogSnapshot): void;
 }
 
 /** The execution of sessions, as far as it is needed here. */
@@ -27,6 +28,7 @@ export interface SelectionUsers {
     | 'prepareSelectionDeletion'
     | 'applyExplicitSelectionDeletion'
     | 'applyCatalogAvailability'
+    | 'applyRestoredModels'
   >;
 }
 
@@ -58,5 +60,6 @@ export function createDeletionRuntime({ configuration, selections }: SelectionUs
 
     applyRuntimeConfigurationChange: (change) => configuration.applyRuntimeConfigurationChange(change),
     applyCatalogAvailability: (catalog) => selections.applyCatalogAvailability(catalog),
+    applyRestoredModels: (catalog) => selections.applyRestoredModels(catalog),
   };
 }

@@ -37,6 +37,7 @@ async function start() {
       prepareSelectionDeletion: () => hold,
       applyExplicitSelectionDeletion: vi.fn(async () => {}),
       applyCatalogAvailability: vi.fn(),
+      applyRestoredModels: vi.fn(),
     },
   };
   const coordinator = new ModelCatalogCoordinator({

@@ -123,13 +123,18 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
         const catalog = await deleteModels(dropped, () => coordinator.updateProvider(request, input, connection));
         if (connection) await restart({ supplierId }, catalog.catalogRevision);
         else await followWindows(former, supplierIn(catalog, input.providerId), catalog.catalogRevision);
+        deletionRuntime.applyRestoredModels(catalog);
         return succeeded(catalog);
       }),
 
     revealApiKey: async ({ providerId }, { accountId }) =>
       succeeded({ apiKey: await coordinator.reveal(accountId, providerId) }),
 
-    addModel: async (model, request) => succeeded(await coordinator.addModel(request, model)),
+    async addModel(model, request) {
+      const catalog = await coordinator.addModel(request, model);
+      deletionRuntime.applyRestoredModels(catalog);
+      return succeeded(catalog);
+    },
 
     async updateModel(model, request) {
       const { providerId, modelConfigId, modelId } = model;
