@@ -1,7 +1,6 @@
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { SerialQueue } from '#app-shared/base/queues.ts';
-import { writeFileAtomically } from '../../kit/atomic-write.ts';
+import { readWithPatience, writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isMissingFile } from '../../kit/errors.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 import { ConnectorError } from './connector-error.ts';
@@ -30,7 +29,7 @@ export class ConnectorRepository {
 
   async read(accountId: string): Promise<ConnectorDocument> {
     try {
-      return checked(JSON.parse(await readFile(this.pathFor(accountId), 'utf8')));
+      return checked(JSON.parse(await readWithPatience(this.pathFor(accountId))));
     } catch (cause) {
       if (isMissingFile(cause)) return { version: 1, revision: 0, servers: [] };
       throw new ConnectorError('connector_requires_reentry', { cause });
