@@ -105,6 +105,22 @@ describe('a page', () => {
   });
 });
 
+test('a provider works also when the address of one of its endpoints was pasted', async () => {
+  const { ask, create, provider } = await start();
+  const wireProtocol = 'openai_chat_completions';
+  for (const [end, root] of [
+    ['/v1/chat/completions', ''],
+    ['/api/v1/messages/', '/api'],
+    ['/models', '/models'],
+  ]) {
+    const baseUrl = provider.url + end;
+    await create({ name: end, baseUrl, protocolSelection: wireProtocol });
+    expect(dataOf(await ask('get')).suppliers.at(-1)).toMatchObject({ baseUrl: provider.url + root });
+    dataOf(await ask('testProviderConnection', { baseUrl, apiKey: 'secret', modelId: 'a', wireProtocol }));
+    expect(provider.requests.at(-1)!.path).toBe(`${root}/v1/chat/completions`);
+  }
+});
+
 describe('the key of a provider', () => {
   test('goes nowhere else, whatever is asked with it', async () => {
     const { ask, create, provider } = await start();

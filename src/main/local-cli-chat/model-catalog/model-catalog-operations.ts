@@ -15,7 +15,7 @@ import type { GuardedOperations, OperationRequest } from '../ipc/guarded-surface
 import type { DeletionRuntime } from './deletion-runtime.ts';
 import type { ModelCatalogCoordinator } from './model-catalog-coordinator.ts';
 import { ModelCatalogError } from './model-catalog-error.ts';
-import { connectionTo, type ProviderConnection } from './provider-connection.ts';
+import { connectionTo, type ProviderConnection, withoutEndpoint } from './provider-connection.ts';
 import {
   detectProviderProtocol,
   discoverProviderModels,
@@ -98,22 +98,25 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
       return succeeded(coordinator.projectDiscoveredModels(models));
     },
 
-    async testProviderConnection({ wireProtocol, providerId = '', ...target }, { accountId, lease: { signal } }) {
+    async testProviderConnection({ wireProtocol, providerId = '', ...given }, { accountId, lease: { signal } }) {
+      const target = atRoot(given);
       const apiKey = target.apiKey ?? (await coordinator.revealForAddress(accountId, providerId, target.baseUrl));
       await testProviderProtocol({ ...target, apiKey, signal }, wireProtocol, options);
       return succeeded(undefined);
     },
 
-    createProvider: ({ protocolSelection, ...provider }, request) =>
+    createProvider: ({ protocolSelection, ...given }, request) =>
       changes.run(request.accountId, async () => {
+        const provider = atRoot(given);
         const { baseUrl, apiKey, models } = provider;
         const { signal } = request.lease;
         const connection = await connect(protocolSelection, { baseUrl, apiKey, signal, modelId: models[0]!.modelId });
         return succeeded(await coordinator.createProvider(request, provider, connection));
       }),
 
-    updateProvider: (input, request) =>
-      changes.run(input.providerId, async () => {
+    updateProvider: (given, request) =>
+      changes.run(given.providerId, async () => {
+        const input = atRoot(given);
         const former = supplierIn(await coordinator.getCatalog(request.accountId), input.providerId);
         const connection = await reconnect(former, input, request);
         const { supplierId } = former;
@@ -162,6 +165,12 @@ export function createModelCatalogOperations(options: ModelCatalogOperationsOpti
     },
   } satisfies GuardedOperations<typeof modelCatalogChannels>;
 }
+
+/** Each protocol has an endpoint of its own below the address of the provider. */
+const atRoot = <Input extends { baseUrl: string }>(input: Input): Input => ({
+  ...input,
+  baseUrl: withoutEndpoint(input.baseUrl),
+});
 
 function supplierIn({ suppliers }: ModelCatalogSnapshot, providerId: string): CatalogSupplier {
   const supplier = suppliers.find((one) => one.providerId === providerId);

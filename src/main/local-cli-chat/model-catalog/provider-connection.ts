@@ -20,7 +20,11 @@ export function connectionTo(baseUrl: string, wireProtocol: ProviderWireProtocol
   return { wireProtocol, inferenceEndpoint, ...(wireProtocol === 'anthropic_messages' && { claudeBaseUrl: root }) };
 }
 
+const ENDPOINT = /^(https?:\/\/[^/]+.*?)(?:\/v1\/models|(?:\/v1)?\/(?:messages|responses|chat\/completions))$/i;
+
 /** Users paste whatever address their provider's manual shows, often that of an endpoint. */
+export const withoutEndpoint = (baseUrl: string): string => ENDPOINT.exec(baseUrl)?.[1] ?? baseUrl;
+
 export function modelsEndpointOf(baseUrl: string): string {
   const { origin, pathname } = new URL(baseUrl);
   const root = pathname.replace(/\/+$/, '').replace(/(\/v1)?\/(models|messages|responses|chat\/completions)$/i, '');
