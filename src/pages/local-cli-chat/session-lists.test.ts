@@ -96,6 +96,20 @@ describe('lists of sessions', () => {
   });
 });
 
+test('projects that the host cannot read at first are there all the same', async () => {
+  const { host, lists, offer } = open();
+  offer(0);
+  const page = { items: [], hasMore: false, ...source };
+  host.answers.listSessionGroups = () => succeeded(page);
+  host.answers.listPinnedSessions = () => succeeded({ revision: 0, sessions: [] });
+  host.answers.listProjects = () => {
+    host.answers.listProjects = () => succeeded({ revision: 1, projects: [] });
+    return errorResult('project_catalog_unavailable');
+  };
+  await lists.loadSidebarCollections();
+  expect(lists.projectCatalog.value).toMatchObject({ status: 'ready', revision: 1 });
+});
+
 test('pins of an older revision do not undo newer ones', async () => {
   const { host, lists } = open();
   const pinned = (id: string) => [{ ...entry(id), pinnedAt: 1 }];

@@ -192,14 +192,17 @@ export function createSessionLists(calls: BridgeCalls) {
 
   // ---- All of them ----
 
-  const loadSidebarCollections = (): Promise<unknown> =>
-    Promise.all([
+  /** Of a damaged file the host tells once. It has set it aside then, and has an answer for who asks again. */
+  async function loadSidebarCollections(): Promise<void> {
+    await Promise.all([
       loadSessionGroups('active'),
       loadSessionGroups('archived'),
       loadSessions(recentSessions),
       loadProjects(),
       loadPinnedSessions(),
     ]);
+    if (hasFailed()) await reload.request();
+  }
 
   /** The first list has the host read its index anew; the others then need not. */
   const reload = new CoalescingRunner(async () => {
