@@ -10,7 +10,7 @@ import { DESCRIPTION, normalizeActivityText, SHORT, TITLE } from '../activity/ac
 import { isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { publicSkillLabel } from '../adapters/claude/claude-skill-identity.ts';
 import { present, timeIn } from '../adapters/native-values.ts';
-import type { ClaudeCommandAnswers } from './composer-command-lists.ts';
+import { type ClaudeCommandAnswers, isInstalledSince } from './composer-command-lists.ts';
 
 /** Belongs to the program itself. */
 const HIDDEN_SERVER = 'varlune_products';
@@ -50,13 +50,15 @@ function availableSkills({ skills, commands, initialization }: ClaudeCommandAnsw
       isText(name) && commandNames.includes(name) ? listIn(aliases).map((alias) => [alias, name] as const) : [],
     ),
   );
-  const candidates = Array.isArray(initial.skills)
-    ? listIn(initial.skills)
-    : listIn(objectIn(skills).skills).map((skill) => objectIn(skill).name);
+  const isNew = isInstalledSince(listed, initial);
+  const found = listIn(objectIn(skills).skills)
+    .map((skill) => objectIn(skill).name)
+    .filter(isText);
+  const candidates = Array.isArray(initial.skills) ? [...listIn(initial.skills), ...found.filter(isNew)] : found;
   const names = candidates
     .filter(isText)
     .map((name) => byAlias.get(name) ?? name)
-    .filter((name) => known?.has(name) !== false && !inTerminal.has(name) && !name.startsWith('__'));
+    .filter((name) => (known?.has(name) !== false || isNew(name)) && !inTerminal.has(name) && !name.startsWith('__'));
   return [...new Set(names.map((name) => publicSkillLabel(name)).filter((label) => label !== undefined))];
 }
 

@@ -14,8 +14,10 @@ import { claude, codex, FakeLease, featuredSessions } from './testing/featured-s
 
 it('lists the skills that the session can use or has used, the most used first', () => {
   const answers = {
-    skills: { skills: ['tidy', 'b', 'a', '__x', 'doctor'].map((name) => ({ name })) },
-    commands: { commands: [{ name: 'tidy', aliases: ['clean'] }, { name: 'a' }, { name: 'b' }] },
+    skills: { skills: ['tidy', 'b', 'a', '__x', 'doctor', 'just-installed'].map((name) => ({ name })) },
+    commands: {
+      commands: [{ name: 'tidy', aliases: ['clean'] }, { name: 'a' }, { name: 'b' }, { name: 'just-installed' }],
+    },
     initialization: {
       slash_commands: ['tidy', 'a', 'b', 'doctor', '__x', `skill-${'0'.repeat(32)}`, 'varlune-user-skills:report'],
       terminal_slash_commands: ['doctor'],
@@ -32,6 +34,7 @@ it('lists the skills that the session can use or has used, the most used first',
     'old 3 false',
     'b 1 true',
     'a 0 true',
+    'just-installed 0 true',
     'report 0 true',
     'tidy 0 true',
   ]);
