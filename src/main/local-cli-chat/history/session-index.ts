@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import { boundedWait } from '#app-shared/base/clock.ts';
 import { type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionGroupPage, SessionListEntry, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
@@ -72,6 +73,8 @@ export interface WorkspaceSessionPage extends Omit<SessionPage, 'items'> {
   catalogRevision: number;
 }
 
+const LOOK_MS = 1000;
+
 /** The one list of sessions. Every account sees those that it started, the latest active first. */
 export class SessionIndex {
   readonly #options: SessionIndexOptions;
@@ -81,7 +84,7 @@ export class SessionIndex {
   readonly #accepted = new AcceptedSessions();
   /** By normalised folder: whether nobody has chosen it. */
   readonly #unchosen = new Map<string, boolean>();
-  readonly #realPaths = new Map<string, Promise<string>>();
+  readonly #realPaths = new Map<string, Promise<string | undefined>>();
 
   constructor(options: SessionIndexOptions) {
     const { homeDirectory = homedir(), pathStyle } = options;
@@ -338,9 +341,12 @@ export class SessionIndex {
   /** An agent tells the real path of a folder that the user has chosen through a link, or nothing. */
   async #isSameFolder(chosen: string, { workingDirectory, normalizedWorkingDirectory }: SessionIndexEntry) {
     if (workingDirectory.trim() === '') return true;
-    const real = this.#realPaths.get(chosen) ?? realPathOf(chosen);
+    const known = this.#realPaths.get(chosen);
+    // A share that has gone may never answer. No list waits for it, and its sessions stay where they were.
+    const real = known ?? boundedWait(realPathOf(chosen), LOOK_MS).catch(() => undefined);
     this.#realPaths.set(chosen, real);
-    return normalizeWorkingDirectory(await real, this.#style) === normalizedWorkingDirectory;
+    const path = await real;
+    return path === undefined || normalizeWorkingDirectory(path, this.#style) === normalizedWorkingDirectory;
   }
 
   /** Neither the home nor a folder that nobody chose. */

@@ -1,6 +1,7 @@
 /** The projects by which sessions are grouped. */
 import type { Chat } from '../contract/chat.ts';
 import type { SessionIndex } from '../history/index.ts';
+import { lookBriefly } from './existing-directory.ts';
 import { ProjectCoordinator } from './project-coordinator.ts';
 import { createProjectOperations } from './project-operations.ts';
 import { createProjectStore, type ProjectStore } from './project-store.ts';
@@ -14,9 +15,10 @@ export interface Projects {
   readonly coordinator: ProjectCoordinator;
 }
 
-export function startProjects({ desktop, serve }: Chat, sessionIndex: SessionIndex): Projects {
+export function startProjects({ desktop, serve, publishIndex }: Chat, sessionIndex: SessionIndex): Projects {
   const store = createProjectStore(desktop.folders.userData);
-  const coordinator = new ProjectCoordinator({ store, sessionIndex });
+  const listAgain = (): void => void sessionIndex.currentRevision().then(publishIndex, () => {});
+  const coordinator = new ProjectCoordinator({ store, sessionIndex, directoryExists: lookBriefly(listAgain) });
   serve(createProjectOperations({ projects: coordinator, sessionIndex, opener: desktop.services.opener }));
   return { store, coordinator };
 }

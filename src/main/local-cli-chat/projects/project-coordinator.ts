@@ -15,6 +15,7 @@ const LONGEST_LISTED_PATH = IDENTIFIER_MAXIMUM;
 export interface ProjectCoordinatorOptions {
   readonly store: ProjectStore;
   readonly sessionIndex: Pick<SessionIndex, 'findUnmatchedProjectDirectories' | 'summarizeProjects'>;
+  readonly directoryExists?: (path: string) => Promise<boolean>;
   readonly now?: () => number;
 }
 
@@ -32,11 +33,18 @@ export interface ProjectChange {
 export class ProjectCoordinator {
   readonly #store: ProjectStore;
   readonly #index: ProjectCoordinatorOptions['sessionIndex'];
+  readonly #directoryExists: (path: string) => Promise<boolean>;
   readonly #now: () => number;
 
-  constructor({ store, sessionIndex, now = Date.now }: ProjectCoordinatorOptions) {
+  constructor({
+    store,
+    sessionIndex,
+    directoryExists = isExistingDirectory,
+    now = Date.now,
+  }: ProjectCoordinatorOptions) {
     this.#store = store;
     this.#index = sessionIndex;
+    this.#directoryExists = directoryExists;
     this.#now = now;
   }
 
@@ -139,7 +147,7 @@ export class ProjectCoordinator {
       projects.map(async (project) => ({
         ...project,
         ...(summaryOf.get(project.id) ?? { count: 0, matchedGroupKeys: [] }),
-        directoryExists: await isExistingDirectory(project.rootPaths[0]!),
+        directoryExists: await this.#directoryExists(project.rootPaths[0]!),
       })),
     );
     const order = listed.toSorted(
