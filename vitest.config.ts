@@ -8,6 +8,7 @@ const unitTests = ['shared-types', 'app-shared', 'src', 'programs', 'dev'].map((
 
 export default defineConfig({
   test: {
+    silent: 'passed-only',
     projects: [
       {
         plugins: [vue()],

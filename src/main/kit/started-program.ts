@@ -59,10 +59,11 @@ export class StartedProgram {
     });
   }
 
+  /** How long a killed process takes is the computer's business, on a clock of the tests too. */
   kill(): Promise<void> {
     return this.#endWithCommands(async () => {
       void stopProcessTree(this.child, { graceMs: 0 });
-      await boundedWait(this.ended, KILL_MS, { clock: this.#clock }).catch(() => {
+      await boundedWait(this.ended, KILL_MS).catch(() => {
         throw new Error('process_tree_exit_timeout');
       });
     });
