@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, writeFileSync } from 'node:fs';
 import { chmod, mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -60,6 +60,7 @@ const faults = (process.env.FAKE_CODEX ?? '').split(' ');
 const has = (fault: FakeCodexFault): boolean => faults.includes(fault);
 const home = process.env.CODEX_HOME ?? '.';
 const threadFile = (threadId: unknown): string => join(home, 'fake-threads', String(threadId));
+const archiveFile = (threadId: unknown): string => `${threadFile(threadId)}.archived`;
 
 const openQuestions = new Map<unknown, (answer: Json) => void>();
 let running: (Turn & { isDeaf?: boolean }) | undefined;
@@ -79,7 +80,16 @@ const requests: Record<string, (params: Json) => Json | undefined> = {
     if (!ephemeral) writeFileSync(threadFile(id), '');
     return openThread(id, config);
   },
+  'thread/archive'({ threadId }) {
+    renameSync(threadFile(threadId), archiveFile(threadId));
+    return {};
+  },
+  'thread/unarchive'({ threadId }) {
+    renameSync(archiveFile(threadId), threadFile(threadId));
+    return {};
+  },
   'thread/resume'({ threadId, config }) {
+    if (existsSync(archiveFile(threadId))) throw new Refusal(`session ${threadId} is archived. Unarchive it first.`);
     if (!existsSync(threadFile(threadId))) throw new Refusal(`no rollout found for thread id ${threadId}`);
     return openThread(threadId, config);
   },

@@ -9,6 +9,7 @@ import { normalizedSelection } from './supplier-catalog.ts';
 export interface StoredSessionContext extends ExistingSessionContext {
   /** The agent itself does not list the session yet. */
   acceptedRuntimeProjection?: true;
+  archived?: true;
 }
 
 export interface ExistingSessionContextOptions {
@@ -32,7 +33,7 @@ export class ExistingSessionContextResolver {
     const { findSession, findProjectRoot, resolveDefaultPermissionMode } = this.#options;
     const entry = await findSession(session);
     if (!entry) return undefined;
-    const { workingDirectory, locator } = entry;
+    const { workingDirectory, locator, archived } = entry;
     const projectRoot = await findProjectRoot(session, workingDirectory);
     const canSend = await isDirectory(workingDirectory);
     return {
@@ -42,6 +43,7 @@ export class ExistingSessionContextResolver {
       ...(projectRoot !== undefined && { projectRoot }),
       sendability: { canSend, ...(!canSend && { reason: 'working_directory_missing' }) },
       ...(locator.kind === 'accepted_runtime' && { acceptedRuntimeProjection: true }),
+      ...(archived && { archived }),
     };
   }
 

@@ -165,8 +165,9 @@ export class InteractionOperations {
       if (!chosen.ok) return chosen;
     }
     if (!writing || context?.sendability.canSend === false) return succeeded(undefined);
-    const canStart =
-      record !== undefined || (!context?.acceptedRuntimeProjection && (await this.#asksNothing(context)));
+    // Codex starts with an archived session only by taking it back, which needs more than a key.
+    const isReady = !context?.acceptedRuntimeProjection && !context?.archived;
+    const canStart = record !== undefined || (isReady && (await this.#asksNothing(context)));
     // The message will find the agent running. Should it not start, that message tells why.
     if (canStart && latest.isCurrent && lease?.assertCurrent() !== false) {
       // The start outlasts this request and its lease. The end of the sign-in stops it all the same.

@@ -125,8 +125,9 @@ it('reports a crash after everything that was said before', async () => {
   ]);
 });
 
-it('goes on with a stored thread', async () => {
+it.each([false, true])('goes on with a stored thread (archived: %s)', async (isArchived) => {
   const first = await launch();
+  if (isArchived) await first.runtime.mutateSession({ method: 'archive' });
   await first.runtime.stop();
   const { nativeSessionId } = first.runtime.session;
   const second = await launch({ operation: 'resume', nativeSessionId });

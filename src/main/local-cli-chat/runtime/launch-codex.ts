@@ -143,8 +143,13 @@ async function startOrResume(client: CodexAppServerClient, request: NativeLaunch
   }
   if (!threadId) throw new Error('native_session_missing');
   client.setModelForNextTurn(model, requestedReasoningEffort);
-  return client.threadResume({ ...common, threadId, model, excludeTurns: true }).catch((error: Error) => {
-    throw error.message.startsWith('no rollout found') ? new Error('native_session_missing') : error;
+  const resume = () => client.threadResume({ ...common, threadId, model, excludeTurns: true });
+  return resume().catch(async (error: Error) => {
+    if (error.message.startsWith('no rollout found')) throw new Error('native_session_missing');
+    if (!/^session \S+ is archived/.test(error.message)) throw error;
+    // Codex goes on with none that is put away, and the user has written in it.
+    await client.unarchiveThread(threadId);
+    return resume();
   });
 }
 
