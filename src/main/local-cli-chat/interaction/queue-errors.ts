@@ -38,6 +38,17 @@ export const interruptedPendingError = (session: SessionRef): UnifiedError => ({
   session,
 });
 
+/** For a turn whose agent was ended, as the model bridge that it spoke through is gone. */
+export const bridgeExitError = (session: SessionRef): UnifiedError => ({
+  category: 'process',
+  code: 'bridge_process_exited',
+  message: 'bridge_process_exited',
+  retryable: false,
+  stage: 'turn_execution',
+  vendorType: session.vendorType,
+  session,
+});
+
 /** For a turn or a message that the end of the process cut off. */
 export function processStopError(session: SessionRef, { expected, exitCode, signal }: ProcessExit): UnifiedError {
   const code = expected ? 'native_protocol_error' : 'process_exited_unexpectedly';

@@ -327,4 +327,6 @@ it('replaces an agent whose model bridge is gone', async () => {
   await submit('first');
   configuration.handleBridgeInvalidation({ generation: 8 });
   expect(kill).toHaveBeenCalled();
+  await settled();
+  expect(controller.getRuntimes()[0]!.snapshot.currentTurn?.error?.code).toBe('bridge_process_exited');
 });

@@ -39,6 +39,7 @@ import type {
 } from '../contract/ports.ts';
 import { type QueuedMessage, type QueueRuntimePort, SessionInputQueue } from './session-input-queue.ts';
 import type { DispatchContext, MessageDispatch } from './message-dispatch.ts';
+import { bridgeExitError } from './queue-errors.ts';
 import type { RuntimeConfiguration } from './runtime-configuration.ts';
 
 /** What is known of a session before its first process. */
@@ -489,7 +490,8 @@ export class SessionRuntimeRecord
       queueLength: this.queue.length,
     });
     this.#unbindPrompts();
-    this.queue.handleProcessStopped({ ...exit, expected, processState, keepQueued });
+    const error = this.#link?.bridgeLost ? bridgeExitError(this.session) : exit.error;
+    this.queue.handleProcessStopped({ ...exit, expected, processState, keepQueued, ...(error && { error }) });
     for (const feature of this.#features) feature.processChanged?.();
   }
 
