@@ -185,7 +185,10 @@ test('a scheduled prompt: its runs, its restart and its end', () => {
   expect(projector.isScheduledAndStoppable(activityId)).toBe(false);
   expect(projector.activateRestoredSchedules()).toBe(true);
   expect(projector.isScheduledAndStoppable(activityId)).toBe(true);
-  read(calls(['b', 'CronList']), returns('b', { jobs: [] }));
+  read(calls(['b', 'CronCreate', { ...job, recurring: false }]), returns('b', { id: 'job-2' }));
+  read(calls(['c', 'CronList']), returns('c', { jobs: [{ ...job, id: 'job-2' }] }));
+  expect(summary().backgroundTasks).toMatchObject([{ status: 'scheduled', recurring: false }]);
+  read(calls(['d', 'CronList']), returns('d', { jobs: [] }));
   expect(summary().backgroundTasks).toEqual([]);
 });
 

@@ -118,7 +118,8 @@ export class ScheduledTasks {
       taskType: 'Cron',
       schedule,
       humanSchedule: normalizeActivityText(job.humanSchedule ?? job.human_schedule, TITLE),
-      recurring: job.recurring !== false,
+      // The list of tasks says it only of those that are.
+      recurring: (job.recurring ?? previous?.recurring) !== false,
       durable: job.durable === true,
       stoppable: this.#kept.has(activityId),
       ordinal: previous?.ordinal ?? this.#counter.nextOrdinal(),
