@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
-import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
+import { type ClaudeEventOf, classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import type { JsonObject } from '../../kit/json.ts';
 import { withSnakeCaseKeys } from '../history/claude-transcript.ts';
 import { findActivityEvidence } from './activity-evidence.ts';
@@ -190,6 +190,22 @@ test('a scheduled prompt: its runs, its restart and its end', () => {
   expect(summary().backgroundTasks).toMatchObject([{ status: 'scheduled', recurring: false }]);
   read(calls(['d', 'CronList']), returns('d', { jobs: [] }));
   expect(summary().backgroundTasks).toEqual([]);
+});
+
+test('of several scheduled prompts the one that has run is known after its end', () => {
+  const { projector, read, summary } = session();
+  const jobs = ['Water the plants', 'Call home'].map((prompt, id) => ({ id: `${id}`, prompt, cron: '0 9 1 1 *' }));
+  for (const { id, ...job } of jobs) {
+    read(calls([id, 'CronCreate', { ...job, recurring: false }]), returns(id, { id }));
+  }
+  const result = { type: 'result', subtype: 'success', result: 'She is well', duration_ms: 5 };
+  read({ type: 'command_lifecycle', command_uuid: 'prompt-1', state: 'started' }, result);
+  expect([projector.takeUnknownPrompt(), projector.takeUnknownPrompt()]).toEqual(['prompt-1', undefined]);
+  projector.noteScheduledRun('Call home', classifyClaudeEvent(result) as ClaudeEventOf<'result'>);
+  expect(summary().backgroundTasks).toMatchObject([
+    { title: 'Water the plants', status: 'scheduled' },
+    { title: 'Call home', status: 'completed', runCount: 1, resultSummary: 'She is well', durationMs: 5 },
+  ]);
 });
 
 test('skills and servers are counted by what the user calls them', () => {

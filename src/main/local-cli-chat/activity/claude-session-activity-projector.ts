@@ -1,6 +1,6 @@
 import type { ActivityEntry, BackgroundTask, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import { type ClaudeToolResult, claudeToolResultStatus } from '../adapters/claude/claude-events.ts';
-import type { ClaudeNativeEvent } from '../adapters/claude/index.ts';
+import type { ClaudeEventOf, ClaudeNativeEvent } from '../adapters/claude/index.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { publicSkillLabel, type ResolveSkillDisplayName } from '../adapters/claude/claude-skill-identity.ts';
 import { present } from '../adapters/native-values.ts';
@@ -74,6 +74,15 @@ export class ClaudeSessionActivityProjector {
 
   isScheduledTrigger(event: ClaudeNativeEvent, raw: JsonObject): boolean {
     return this.#schedules.isTrigger(event, raw);
+  }
+
+  /** The prompt whose turn has just ended, when it may be that of several scheduled tasks. Answered once. */
+  takeUnknownPrompt(): string | undefined {
+    return this.#schedules.takeUnknownPrompt();
+  }
+
+  noteScheduledRun(prompt: unknown, result: ClaudeEventOf<'result'>): boolean {
+    return this.#changes(() => this.#schedules.noteRun(prompt, result));
   }
 
   #changes(act: () => void): boolean {

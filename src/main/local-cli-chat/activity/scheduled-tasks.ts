@@ -29,6 +29,8 @@ export class ScheduledTasks {
   /** Which tasks the live process keeps, so that it can cancel them. */
   readonly #kept = new Set<string>();
   #runningId: string | undefined;
+  /** A prompt that Claude Code has sent itself, when several tasks may have been due. */
+  #unknownPromptId: string | undefined;
   readonly #queuedCommands = new Set<string>();
 
   constructor(nativeSessionId: string, counter: ActivityCounter, records: ActivityRecords<ActivityRecord>) {
@@ -139,12 +141,16 @@ export class ScheduledTasks {
 
   isTrigger(event: ClaudeNativeEvent, raw: JsonObject): boolean {
     if (event.type === 'user' && isMarkedAsTrigger(event)) return true;
+    if (event.type === 'command_lifecycle') return this.#isOwnPrompt(event) && this.#scheduled().length > 0;
     return this.#triggered(event, raw) !== undefined;
   }
 
   /** Begins the run of the task whose time has come. */
   trigger(event: ClaudeNativeEvent, raw: JsonObject, isLive: boolean): void {
     const task = this.#triggered(event, raw);
+    if (event.type === 'command_lifecycle' && this.isTrigger(event, raw)) {
+      this.#unknownPromptId = task ? undefined : event.commandUuid;
+    }
     if (!task) return;
     if (isLive) this.#kept.add(task.activityId);
     this.#runningId = task.activityId;
@@ -157,6 +163,21 @@ export class ScheduledTasks {
     });
   }
 
+  /** The prompt whose turn has just ended, when its task is unknown. Answered once. */
+  takeUnknownPrompt(): string | undefined {
+    const promptId = this.#unknownPromptId;
+    this.#unknownPromptId = undefined;
+    return promptId;
+  }
+
+  /** A run that was told apart from those of other tasks only after its end. */
+  noteRun(prompt: unknown, result: ClaudeEventOf<'result'>): void {
+    const [task, another] = this.#promptedBy(prompt);
+    if (!task || another) return;
+    const resultSummary = activityMessageText(result.event.result) ?? task.resultSummary;
+    this.#end({ ...task, runCount: (task.runCount ?? 0) + 1, resultSummary }, result, true);
+  }
+
   /** Claude Code queues every message, but not the prompts that it sends itself. */
   noteQueuedCommand({ commandUuid, state }: ClaudeEventOf<'command_lifecycle'>): void {
     if (state === 'queued') this.#queuedCommands.add(commandUuid);
@@ -166,18 +187,25 @@ export class ScheduledTasks {
   #triggered(event: ClaudeNativeEvent, raw: JsonObject): ActivityRecord | undefined {
     let candidates: ActivityRecord[] = [];
     if (event.type === 'command_lifecycle') {
-      const isOwnPrompt = event.state === 'started' && !this.#queuedCommands.has(event.commandUuid);
-      if (isOwnPrompt) candidates = this.#scheduled();
+      if (this.#isOwnPrompt(event)) candidates = this.#scheduled();
     } else if (event.type === 'user' && (isMarkedAsTrigger(event) || isPromptedBySchedule(event, raw))) {
-      const text = activityMessageText(event.message.content);
-      candidates = this.#records
-        .values()
-        .filter(
-          ({ nativeCronId, description, status, recurring }) =>
-            nativeCronId && description === text && (status === 'scheduled' || recurring === false),
-        );
+      candidates = this.#promptedBy(event.message.content);
     }
     return candidates.length === 1 ? candidates[0] : undefined;
+  }
+
+  #isOwnPrompt({ state, commandUuid }: ClaudeEventOf<'command_lifecycle'>): boolean {
+    return state === 'started' && !this.#queuedCommands.has(commandUuid);
+  }
+
+  #promptedBy(content: unknown): ActivityRecord[] {
+    const text = activityMessageText(content);
+    return this.#records
+      .values()
+      .filter(
+        ({ nativeCronId, description, status, recurring }) =>
+          nativeCronId && description === text && (status === 'scheduled' || recurring === false),
+      );
   }
 
   /** Something else has begun: what follows no longer belongs to the run. */
@@ -200,10 +228,17 @@ export class ScheduledTasks {
     }
   }
 
-  observeResult({ cancelled, success, usage: ownUsage, event }: ClaudeEventOf<'result'>, isLive: boolean): void {
+  observeResult(result: ClaudeEventOf<'result'>, isLive: boolean): void {
     const task = this.#records.get(this.#runningId);
     this.#runningId = undefined;
-    if (!task) return;
+    if (task) this.#end(task, result, isLive);
+  }
+
+  #end(
+    task: ActivityRecord,
+    { cancelled, success, usage: ownUsage, event }: ClaudeEventOf<'result'>,
+    isLive: boolean,
+  ): void {
     const at = timeOfRun(event, isLive);
     const durationMs = countIn(event.duration_ms ?? event.durationMs) ?? millisecondsBetween(task.lastRunStartedAt, at);
     const usage = nativeTokenUsage(ownUsage) ?? ownUsage;

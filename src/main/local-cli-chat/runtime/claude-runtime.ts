@@ -5,10 +5,12 @@ import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import {
   classifyClaudeEvent,
+  type ClaudeEventOf,
   type ClaudeNativeEvent,
   claudeRouteModel,
   ClaudeSession,
   type ClaudeSessionOptions,
+  findLatestClaudeMessage,
   isClaudeSessionContinuedElsewhere,
   removeClaudeSessionLeftovers,
   removeClaudeSessionWithoutMessages,
@@ -395,11 +397,21 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
 
     output.pass(converter.convert(event, line), line, operationId);
     request.onNativeComposerEvent({ vendorType: 'claude_code', event });
+    if (event.type === 'result') void this.#noteScheduledRun(event);
     if (event.type === 'exit') {
       this.clearActivityMappings();
       void this.#leaveNothing();
       output.exited({ expected: event.expected, exitCode: event.code, signal: event.signal });
     }
+  }
+
+  /** Which of several scheduled prompts Claude Code has sent itself stands only in the session's file. */
+  async #noteScheduledRun(result: ClaudeEventOf<'result'>): Promise<void> {
+    const { activity } = this.#parts;
+    const promptId = activity.takeUnknownPrompt();
+    if (!promptId) return;
+    const record = await findLatestClaudeMessage(this.session.nativeSessionId, promptId).catch(() => undefined);
+    if (activity.noteScheduledRun(objectIn(record?.message).content, result)) this.#tellActivity();
   }
 
   #noteStart(event: ClaudeNativeEvent): void {

@@ -3,7 +3,11 @@ import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
-import { isClaudeSessionContinuedElsewhere, removeClaudeSessionWithoutMessages } from './claude-session-file.ts';
+import {
+  findLatestClaudeMessage,
+  isClaudeSessionContinuedElsewhere,
+  removeClaudeSessionWithoutMessages,
+} from './claude-session-file.ts';
 
 const ID = '00000000-0000-4000-8000-000000000001';
 let transcript: string;
@@ -26,6 +30,7 @@ test('only what was said since, and through another program, continues a session
   };
   expect(await isContinued(message('cli', 5), message('sdk-ts', 15))).toBe(false);
   expect(await isContinued(message('sdk-ts', 5), message('cli', 15))).toBe(true);
+  expect(await findLatestClaudeMessage(ID, 'u')).toMatchObject({ entrypoint: 'sdk-ts' });
 });
 
 test('only a session without a message loses its file', async () => {

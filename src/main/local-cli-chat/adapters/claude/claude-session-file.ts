@@ -1,21 +1,33 @@
 import { open, readFile, rm } from 'node:fs/promises';
 import { isObject, jsonIn, type JsonObject, textIn } from '../../../kit/json.ts';
 import { ENTRYPOINT } from './claude-command-line.ts';
-import { findClaudeTranscripts } from './claude-transcripts.ts';
+import { type ClaudeTranscriptFile, findClaudeTranscripts } from './claude-transcripts.ts';
 
 const END_BYTES = 64 * 1024;
+const LATEST_TURN_BYTES = 1024 * 1024;
 
 /** Whether something was said in the session since, but not through this program: in a terminal, say. */
 export async function isClaudeSessionContinuedElsewhere(sessionId: string, since: number): Promise<boolean> {
   const [transcript] = await findClaudeTranscripts(sessionId);
   if (!transcript || transcript.mtimeMs <= since) return false;
-  await using file = await open(transcript.path);
-  const position = Math.max(0, transcript.size - END_BYTES);
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(END_BYTES), { position });
-  return recordsIn(buffer.toString('utf8', 0, bytesRead)).some(({ entrypoint, timestamp }) => {
+  return (await readEnd(transcript, END_BYTES)).some(({ entrypoint, timestamp }) => {
     const isForeign = textIn(entrypoint) !== undefined && entrypoint !== ENTRYPOINT;
     return isForeign && Date.parse(textIn(timestamp) ?? '') > since;
   });
+}
+
+/** A message of the latest turn. */
+export async function findLatestClaudeMessage(sessionId: string, uuid: string): Promise<JsonObject | undefined> {
+  const [transcript] = await findClaudeTranscripts(sessionId);
+  const records = transcript ? await readEnd(transcript, LATEST_TURN_BYTES) : [];
+  return records.find((record) => record.uuid === uuid);
+}
+
+async function readEnd({ path, size }: ClaudeTranscriptFile, bytes: number): Promise<JsonObject[]> {
+  await using file = await open(path);
+  const position = Math.max(0, size - bytes);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(Math.min(size, bytes)), { position });
+  return recordsIn(buffer.toString('utf8', 0, bytesRead));
 }
 
 /**
