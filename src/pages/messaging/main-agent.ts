@@ -1,6 +1,6 @@
 import { useRouter } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { workspaceApi } from '#pages/client/workspace-api.ts';
+import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 import { useChannelStore } from './channel-store.ts';
 
 type Question = { readonly content: string; readonly clientRequestId: string; readonly metadata?: string };
@@ -59,8 +59,10 @@ export function useMainAgent() {
 /** Whose requests are being made; nothing without an account or a workspace. */
 export async function findRequestOwner(requests: Pick<Deletions, 'pruneForScope'>): Promise<Owner | null> {
   const { userId } = useAuthStore();
-  const workspace = userId ? await workspaceApi.getDefault().catch(() => undefined) : undefined;
-  if (!userId || !workspace) return null;
-  requests.pruneForScope(userId, workspace.id);
-  return [userId, workspace.id];
+  const workspaces = useWorkspaceStore();
+  if (userId && !workspaces.workspace) await workspaces.load();
+  const workspaceId = workspaces.workspace?.id;
+  if (!userId || !workspaceId) return null;
+  requests.pruneForScope(userId, workspaceId);
+  return [userId, workspaceId];
 }
