@@ -80,7 +80,10 @@ export function useRuntimeSwitch(texts: () => SwitchTexts) {
     const account = accountTicket();
     if (!workspaceId.value) return;
     await refresh();
-    if (!account.isCurrent) return;
+    const now = agents.agents.find(({ id }) => id === agent.id) ?? agent;
+    // A double click asks twice.
+    const isOrdered = now.vendorType === vendorType || agents.isOperationLoading(agent.id, 'switchVendor');
+    if (!account.isCurrent || isOrdered) return;
     const choice = pickAgentModelChoice(getModelsForVendor(vendorType), getAgentModelPreference(agent.id, vendorType));
     if (!choice) return void uiToast.error(t('agentDetails.vendorSwitch.noAvailableModel'));
     const { modelName, reasoningEffort } = agent;
@@ -93,7 +96,6 @@ export function useRuntimeSwitch(texts: () => SwitchTexts) {
       if (result) rememberAgentModelPreference(agent.id, vendorType, choice);
       return tell(result, submitted);
     };
-    const now = agents.agents.find(({ id }) => id === agent.id) ?? agent;
     if (isInTransition(now)) uiToast.warn(transitioning);
     else if (now.placementStatus === 'alive') await confirmOrder(question, () => order(true));
     else await order(false);
