@@ -307,6 +307,24 @@ describe('a dialog', () => {
     vi.useRealTimers();
   });
 
+  it('stays when a text of it is marked up to beyond its edge', async () => {
+    const dialog = mount(UiDialog, {
+      ...onPage,
+      props: { title: 'Rename', open: true },
+      slots: { default: '<input>' },
+    });
+    await settle();
+    const ground = document.querySelector<HTMLElement>('.ui-scrim')!;
+    const clickFrom = (element: Element): void => {
+      element.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+      ground.click();
+    };
+    clickFrom(ground.querySelector('input')!);
+    expect(dialog.emitted('update:open')).toBeUndefined();
+    clickFrom(ground);
+    expect(dialog.emitted('update:open')).toEqual([[false]]);
+  });
+
   it('that is locked closes only by its own buttons', async () => {
     const dialog = mount(UiDialog, { ...onPage, props: { title: 'Update', open: true, locked: true } });
     await settle();

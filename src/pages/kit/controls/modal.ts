@@ -34,6 +34,10 @@ export function useModal(modal: Modal): void {
   /** What the user has written into since the dialog opened. */
   const written = new Set<EventTarget | null>();
   const noteInput = ({ target }: Event): void => void written.add(target);
+  let isPressedInside = false;
+  const notePress = ({ target }: Event): void => {
+    isPressedInside = modal.dialog.value?.contains(target as Node) ?? false;
+  };
 
   watch(
     modal.open,
@@ -51,6 +55,8 @@ export function useModal(modal: Modal): void {
     openModals.push(modal);
     document.addEventListener('keydown', handleKey);
     document.addEventListener('input', noteInput);
+    document.addEventListener('pointerdown', notePress, true);
+    document.addEventListener('click', dropEndOfPress, true);
     // The next key of somebody who writes must not answer it.
     const isUnasked = disturbsWriting();
     await (isUnasked ? pauseInWriting() : nextTick());
@@ -65,6 +71,8 @@ export function useModal(modal: Modal): void {
     openModals.splice(index, 1);
     document.removeEventListener('keydown', handleKey);
     document.removeEventListener('input', noteInput);
+    document.removeEventListener('pointerdown', notePress, true);
+    document.removeEventListener('click', dropEndOfPress, true);
     written.clear();
     const focused = document.activeElement;
     const keepsFocus = focused !== document.body && !modal.dialog.value?.contains(focused);
@@ -76,6 +84,12 @@ export function useModal(modal: Modal): void {
       if (below && isLost) below.focus({ preventScroll: true });
     }
     opener = null;
+  }
+
+  /** Text that is marked up to beyond the dialog's edge ends with a click on the ground, which would close it. */
+  function dropEndOfPress(event: Event): void {
+    if (isPressedInside && event.target === modal.dialog.value?.parentElement) event.stopPropagation();
+    isPressedInside = false;
   }
 
   async function escape(dialog: HTMLElement): Promise<void> {
