@@ -1,12 +1,13 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, mount } from '@vue/test-utils';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { defineComponent, h, nextTick, ref, shallowRef } from 'vue';
 import { skinIconAssets } from '#pages/assets/icons/index.ts';
 import {
   installDoubleClickGuard,
   installTooltips,
   installWritingWatch,
+  setDiscardQuestion,
   UiButton,
   UiDialog,
   UiField,
@@ -323,6 +324,21 @@ describe('a dialog', () => {
     expect(dialog.emitted('update:open')).toBeUndefined();
     clickFrom(ground);
     expect(dialog.emitted('update:open')).toEqual([[false]]);
+  });
+
+  it('asks before a click beside it throws away what was filled in', async () => {
+    const ask = vi.fn(async () => false);
+    setDiscardQuestion(ask);
+    onTestFinished(() => setDiscardQuestion(async () => true));
+    const slots = { default: '<textarea />' };
+    const dialog = mount(UiDialog, { ...onPage, props: { title: 'New agent', open: true }, slots });
+    await settle();
+    const field = document.querySelector('textarea')!;
+    field.value = 'Reads letters';
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    document.querySelector<HTMLElement>('.ui-scrim')!.click();
+    await settle();
+    expect([ask.mock.calls.length, dialog.emitted('update:open')]).toEqual([1, undefined]);
   });
 
   it('that is locked closes only by its own buttons', async () => {

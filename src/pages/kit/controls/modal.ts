@@ -28,8 +28,11 @@ function levelOf({ dialog }: Modal): number {
   return (scrim && Number(getComputedStyle(scrim).zIndex)) || 0;
 }
 
-/** Keeps the keyboard inside an open dialog and gives the focus back to where it came from. */
-export function useModal(modal: Modal): void {
+/**
+ * Keeps the keyboard inside an open dialog and gives the focus back to where it came from. Answers what a click on the
+ * ground around it does: the same as Escape.
+ */
+export function useModal(modal: Modal): () => void {
   let opener: Element | null = null;
   /** What the user has written into since the dialog opened. */
   const written = new Set<EventTarget | null>();
@@ -107,6 +110,8 @@ export function useModal(modal: Modal): void {
       keepTabInside(dialog, event);
     }
   }
+
+  return () => void (modal.dialog.value && escape(modal.dialog.value));
 }
 
 /** One field is soon written again; a form, or a text of several lines, is not. */
