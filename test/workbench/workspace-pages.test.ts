@@ -96,6 +96,8 @@ test('a log of 10,000 events is filtered, saved as a file, and leads to what was
 test('the next account finds nothing of the last one', async () => {
   await visit('/workspace/devices');
   await ann.part('teamCards-team').first().waitFor(PATIENT);
+  await visit('/workspace/channels');
+  await ann.page.locator('.ui-main textarea').waitFor(PATIENT);
   await ann.page.getByRole('button', { name: 'Account menu' }).click();
   await ann.page.getByRole('menuitem', { name: 'Sign Out' }).click();
   await ann.part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
