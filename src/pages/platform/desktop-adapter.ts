@@ -1,5 +1,5 @@
 import type { DesktopApi } from '#shared-types/page-bridge.ts';
-import { startGoogleOAuth } from './google-oauth.ts';
+import { cancelGoogleOAuth, startGoogleOAuth } from './google-oauth.ts';
 import { pageBridge, type PlatformAdapter } from './platform-adapter.ts';
 import {
   unsupportedConnectorsBridge,
@@ -40,7 +40,7 @@ export const desktopAdapter: PlatformAdapter = {
   getFileLocalPath: passedOn('getFileLocalPath', async () => ''),
 
   startGoogleOAuth,
-  cancelGoogleOAuth: async () => pageBridge().varlune?.oauth.cancel(),
+  cancelGoogleOAuth,
   prepareCheckoutReturn: async () =>
     (await pageBridge().varlune?.checkout.begin()) ?? { successUrl: location.href, cancelUrl: location.href },
   updateCheckoutReturnExpiry: async (expiresAt) =>
