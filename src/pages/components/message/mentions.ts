@@ -1,10 +1,17 @@
 const escapeHtml = (text: string): string => text.replace(/[&<>"']/g, (mark) => `&#${mark.charCodeAt(0)};`);
 const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`);
 
+const wordEnd = String.raw`(?![\p{L}\p{N}_-])`;
+/** Nothing stands before it that would make an address of it. */
+const wordBounds = [String.raw`(?<![\w.+-])`, wordEnd] as const;
+
 /** Whom a text names with "@". The longest name counts where one begins with another. */
-function mentionPattern(names: readonly string[]): RegExp | undefined {
+function mentionPattern(
+  names: readonly string[],
+  [start, end]: readonly [string, string] = ['', ''],
+): RegExp | undefined {
   const wanted = [...new Set(names)].filter(Boolean).toSorted((a, b) => b.length - a.length);
-  return wanted.length > 0 ? new RegExp(`@(?:${wanted.map(literally).join('|')})`, 'gu') : undefined;
+  return wanted.length > 0 ? new RegExp(`${start}@(?:${wanted.map(literally).join('|')})${end}`, 'gu') : undefined;
 }
 
 export interface TextPart {
@@ -46,4 +53,15 @@ export function markMentions(html: string, names: readonly string[]): string {
 
 /** Whether the text still names somebody; what goes on behind the name is another one. */
 export const isMentioned = (text: string, name: string): boolean =>
-  new RegExp(String.raw`@${literally(name)}(?![\p{L}\p{N}_-])`, 'u').test(text);
+  new RegExp(`@${literally(name)}${wordEnd}`, 'u').test(text);
+
+/** Those whose name was typed behind an "@". One that several have tells nobody, and an address names no one. */
+export function typedMembers<Member extends { readonly name: string }>(
+  text: string,
+  members: readonly Member[],
+): Member[] {
+  const names = members.map(({ name }) => name);
+  const pattern = mentionPattern(names, wordBounds);
+  const typed = new Set(pattern ? text.match(pattern) : []);
+  return members.filter(({ name }) => typed.has(`@${name}`) && names.indexOf(name) === names.lastIndexOf(name));
+}

@@ -147,6 +147,17 @@ describe('mentions', () => {
     expect(posts()).toMatchObject([{ content: 'ask @Petr and @Otto please', mentionedUserIds: ['otto'] }]);
   });
 
+  it('need not be chosen where a typed name says enough', async () => {
+    const { composer, write, press, posts } = await openComposer();
+    await write('请@Petra and ann@Otto.com');
+    await press('Enter');
+    const namesake = { ...member('noor'), memberType: 'human', memberName: 'Petra' } as const;
+    await composer.setProps({ channelMembers: [member('otto'), member('petra'), namesake] });
+    await write('@Petra and @Otto, please');
+    await press('Enter');
+    expect(posts().map(({ mentionedUserIds }) => mentionedUserIds)).toEqual([['petra'], ['otto']]);
+  });
+
   it('of a single agent are its skills', async () => {
     const { write, service } = await openComposer({ channelType: 'dm', channelMembers: [member('otto')] });
     service['GET /api/app/agents/otto/runtime-tools'] = () => ({ available: true, tools: [{ name: 'pdf-tables' }] });
