@@ -96,6 +96,13 @@ test('what was written while the line was down is there when it is back, and so 
   };
   await expect.poll(countFirst, PATIENT).toBeGreaterThan(0);
   expect(await ann.page.locator('.ui-main textarea').inputValue()).toBe('I was just saying');
+
+  // Who reads there is left there, until he wants to see what is new.
+  await bob.writeInChannel('Nobody reads this yet');
+  await ann.part('channelMenu-channel-item', { hasText: 'Nobody reads this yet' }).waitFor(PATIENT);
+  expect(await message(ann, '(1)').isVisible()).toBe(true);
+  await ann.page.getByRole('button', { name: 'Return to latest response' }).click();
+  await message(ann, 'Nobody reads this yet').waitFor();
 });
 
 test('urgent news finds its reader everywhere, and a lost computer is told of until it is back', async () => {

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { reply, startTestPage } from '#pages/auth/testing.ts';
+import { useAuthStore } from '#pages/auth/index.ts';
+import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import type { ChannelMessage } from '#pages/messaging/records.ts';
 import { useTargetDeliveryStore } from '#pages/messaging/target-delivery-store.ts';
@@ -87,6 +88,23 @@ it('asks once for the state of each message', async () => {
   await list.setProps({ messages: [...messages, messageAt(62)] });
   await flushPromises();
   expect(asked()).toBe(3);
+});
+
+it('follows what is new at its end, and elsewhere only what the reader writes himself', async () => {
+  const { list, service } = await openList([messageAt(1)]);
+  service['POST /api/auth/token'] = () => grantFor('ann');
+  await useAuthStore().loginWithOtp('ann@example.com', '123456');
+  const view = list.get('[data-skin-id="messageList-root"]');
+  const placeAfter = async (place: number, message: ChannelMessage): Promise<number> => {
+    view.element.scrollTop = place;
+    await view.trigger('scroll');
+    await list.setProps({ messages: [...list.props('messages'), message] });
+    await flushPromises();
+    return view.element.scrollTop;
+  };
+  expect(await placeAfter(-10, messageAt(2))).toBe(0);
+  expect(await placeAfter(-400, messageAt(3))).toBe(-400);
+  expect(await placeAfter(-400, messageAt(4, { senderType: 'human', senderId: 'ann' }))).toBe(0);
 });
 
 describe('deliveries', () => {

@@ -20,6 +20,7 @@ export { default as UiPager } from './UiPager.vue';
 export { default as UiPopover } from './UiPopover.vue';
 export { default as UiProgress } from './UiProgress.vue';
 export { default as UiRadioGroup } from './UiRadioGroup.vue';
+export { default as UiReturnToEnd } from './UiReturnToEnd.vue';
 export { default as UiSearchMenu } from './UiSearchMenu.vue';
 export { default as UiSegments } from './UiSegments.vue';
 export { default as UiSelect } from './UiSelect.vue';
