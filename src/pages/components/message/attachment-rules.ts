@@ -6,6 +6,8 @@ const endings = (
   'jpg jpeg png gif webp pdf docx pptx xlsx xls csv tsv txt md html htm rtf epub odt zip gz gzip json xml yaml yml ' +
   'toml py js jsx ts tsx java c h cpp hpp rs go rb php sh bash sql swift kt scala r css log'
 ).split(' ');
+/** Text to every agent, whatever the system takes it for: ".ts" is a video to some, ".sh" a program. */
+const sources = new Set(endings.slice(endings.indexOf('json')));
 
 const office = 'application/vnd.openxmlformats-officedocument';
 const types = new Set([
@@ -38,8 +40,12 @@ const types = new Set([
 /** For the file picker. */
 export const acceptedFiles = endings.map((ending) => `.${ending}`).join(',');
 
-export const isFileAllowed = ({ name, type }: File): boolean =>
-  endings.includes(name.split('.').at(-1)!.toLowerCase()) || types.has(type);
+const endingOf = ({ name }: File): string => name.split('.').at(-1)!.toLowerCase();
+export const isFileAllowed = (file: File): boolean => endings.includes(endingOf(file)) || types.has(file.type);
+
+/** As what the agents get the file to read. */
+export const typeForAgents = (file: File): string =>
+  sources.has(endingOf(file)) ? 'text/plain' : file.type || 'application/octet-stream';
 
 const readByAll = [
   'image/*',

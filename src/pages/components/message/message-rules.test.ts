@@ -1,6 +1,11 @@
 import { describe, expect, it, vi } from 'vitest';
 import { translate, useLocale } from '#pages/messages/locale.ts';
-import { attachmentMimeAllowList, isAttachmentTypeSupported, isFileAllowed } from './attachment-rules.ts';
+import {
+  attachmentMimeAllowList,
+  isAttachmentTypeSupported,
+  isFileAllowed,
+  typeForAgents,
+} from './attachment-rules.ts';
 import { isMentioned, markMentions, partsByMention } from './mentions.ts';
 import { formatLastReply, isOtherDay } from './message-presentation.ts';
 import { formatSystemMessageText } from './system-message.ts';
@@ -42,6 +47,8 @@ it('takes files by their ending or type, and asks what the agents can read', () 
   expect(isAttachmentTypeSupported(slides, attachmentMimeAllowList('claude_code'))).toBe(false);
   expect(isAttachmentTypeSupported(slides, attachmentMimeAllowList('Codex'))).toBe(true);
   expect(isAttachmentTypeSupported('', attachmentMimeAllowList('codex'))).toBe(false);
+  const asRead = [file('a.ts', 'video/mp2t'), file('a.mp4', 'video/mp4'), file('a')].map(typeForAgents);
+  expect(asRead).toEqual(['text/plain', 'video/mp4', 'application/octet-stream']);
 });
 
 it('writes lines of the system in the words of the catalog, and what it does not know as it is', () => {
