@@ -12,6 +12,8 @@ import type { ChannelMessage } from '#pages/messaging/records.ts';
 
 /** Each id stands in the address of the request. */
 const batchSize = 50;
+/** An address that fails sooner leads to no picture; one that fails later may only have run out. */
+const shortestLife = 60_000;
 const pictureEndings = new Set(['jpg', 'jpeg', 'png', 'gif', 'webp', 'bmp', 'svg']);
 
 export interface Download {
@@ -35,7 +37,8 @@ export function createMessageAttachments(workspaceId: () => string | undefined, 
   const failedIds = reactive(new Set<string>());
   const loadingIds = reactive(new Set<string>());
   const pictureUrls = reactive(new Map<string, string>());
-  const triedPictures = new Set<string>();
+  /** When their addresses were asked for. */
+  const picturesAskedAt = new Map<string, number>();
 
   const unresolvedOf = ({ attachments = [] }: ChannelMessage): string[] =>
     attachments.filter((entry) => !isAttachmentDto(entry)).map(idOf);
@@ -80,17 +83,25 @@ export function createMessageAttachments(workspaceId: () => string | undefined, 
     }
   }
 
-  /** The addresses of pictures are asked for once each. */
+  async function loadPicture(id: string): Promise<void> {
+    picturesAskedAt.set(id, Date.now());
+    const { downloadUrl } = await readDownload(id).catch((): Download => ({}));
+    if (downloadUrl) pictureUrls.set(id, downloadUrl);
+  }
+
   async function loadPictures(messages: readonly ChannelMessage[]): Promise<void> {
-    const ids = messages.flatMap((message) => of(message).filter(isPicture)).map(({ id }) => id);
-    const wanted = [...new Set(ids)].filter((id) => !triedPictures.has(id));
-    for (const id of wanted) triedPictures.add(id);
+    const ids = new Set(messages.flatMap((message) => of(message).filter(isPicture)).map(({ id }) => id));
     await Promise.all(
-      wanted.map(async (id) => {
-        const { downloadUrl } = await readDownload(id).catch((): Download => ({}));
-        if (downloadUrl) pictureUrls.set(id, downloadUrl);
-      }),
+      Array.from(ids)
+        .filter((id) => !picturesAskedAt.has(id))
+        .map(loadPicture),
     );
+  }
+
+  /** It cannot be shown under its address. */
+  function dropPicture(id: string): void {
+    pictureUrls.delete(id);
+    if (Date.now() - picturesAskedAt.get(id)! > shortestLife) void loadPicture(id);
   }
 
   async function load(messages: readonly ChannelMessage[]): Promise<void> {
@@ -105,8 +116,7 @@ export function createMessageAttachments(workspaceId: () => string | undefined, 
     failedOf: (message: ChannelMessage): string[] =>
       unresolvedOf(message).filter((id) => failedIds.has(id) && !resolved.has(id)),
     load,
-    /** The picture is gone, or is none. */
-    dropPicture: (id: string) => void pictureUrls.delete(id),
+    dropPicture,
     retry(id: string, messages: readonly ChannelMessage[]): Promise<void> {
       failedIds.delete(id);
       return load(messages);

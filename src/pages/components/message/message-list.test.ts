@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
-import { afterEach, beforeEach, describe, expect, it } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { useLocale } from '#pages/messages/locale.ts';
@@ -78,6 +78,31 @@ describe('a message', () => {
     expect(list.text()).not.toContain('Failed');
     expect(list.get('.ui-files').element.firstElementChild!.textContent).toContain('report.pdf');
   });
+});
+
+it('asks anew for a picture whose address has run out, and gives up one that is none', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const picture = {
+    attachmentId: 'p',
+    fileName: 'a.png',
+    contentType: '',
+    sizeBytes: 1,
+    storagePath: '',
+    uploadedAt: '',
+  };
+  const { list, service, requests } = await openList([]);
+  const asked = () => requests.filter(({ path }) => path.endsWith('/attachment/p/download')).length;
+  service['GET /api/app/attachment/p/download'] = () => ({ downloadUrl: `http://files/${asked()}` });
+  await list.setProps({ messages: [messageAt(1, { attachments: [picture] })] });
+  await flushPromises();
+  vi.advanceTimersByTime(3_600_000);
+  for (const address of ['http://files/1', 'http://files/2']) {
+    expect(list.get('.ui-shot img').attributes('src')).toBe(address);
+    await list.get('.ui-shot img').trigger('error');
+    await flushPromises();
+  }
+  expect(list.find('.ui-shot img').exists()).toBe(false);
+  expect(asked()).toBe(2);
 });
 
 it('asks once for the state of each message', async () => {
