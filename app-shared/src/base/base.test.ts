@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest';
+import { unlessAborted, whileWanted } from './abort.ts';
 import { BoundedMap } from './bounded-map.ts';
 import { boundedWait, systemClock, TimeoutError } from './clock.ts';
 import { ManualClock, settled } from './manual-clock.ts';
@@ -98,6 +99,22 @@ test('a bounded wait reports once and drops what comes late', async () => {
   late.reject(new Error('too late'));
   await outcome;
   expect(reports).toBe(1);
+});
+
+test('what nobody wants any more is given up once, and what it brings later is dropped', async () => {
+  const page = new AbortController();
+  const late = gate();
+  let givenUp = 0;
+  const giveUp = (): number => ++givenUp;
+  await whileWanted(page.signal, giveUp, async () => {});
+  const work = whileWanted(page.signal, giveUp, () => late.promise);
+  const waiting = expect(unlessAborted(page.signal, late.promise)).rejects.toBe('closed');
+  page.abort('closed');
+  await waiting;
+  await expect(unlessAborted(page.signal, late.promise)).rejects.toBe('closed');
+  expect(givenUp).toBe(1);
+  late.resolve('done');
+  expect(await work).toBe('done');
 });
 
 test('a very long timer does not fire at once', async () => {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
-import { systemClock } from '#app-shared/base/clock.ts';
+import { unlessAborted } from '#app-shared/base/abort.ts';
+import { boundedWait, systemClock, TimeoutError } from '#app-shared/base/clock.ts';
 import { CodedError } from './errors.ts';
 
 export type DownloadFailure = 'too_large' | 'idle' | 'too_slow' | 'digest_mismatch' | 'size_mismatch';
@@ -57,25 +58,17 @@ export async function saveBody(
   return { size, sha256 };
 }
 
-function nextPart(
+async function nextPart(
   reader: ReadableStreamDefaultReader<Uint8Array> | undefined,
   ms: number,
   failure: DownloadFailure,
   signal: AbortSignal | undefined,
 ): Promise<Uint8Array | undefined> {
-  if (!reader) return Promise.resolve(undefined);
-  return new Promise((resolve, reject) => {
-    const cancel = systemClock.after(ms, () => reject(new DownloadError(failure)));
-    const abort = (): void => reject(signal?.reason as Error);
-    signal?.addEventListener('abort', abort, { once: true });
-    reader
-      .read()
-      .then(({ value, done }) => resolve(done ? undefined : value), reject)
-      .finally(() => {
-        cancel();
-        signal?.removeEventListener('abort', abort);
-      });
+  if (!reader) return undefined;
+  const part = await boundedWait(unlessAborted(signal, reader.read()), ms).catch((error: unknown) => {
+    throw error instanceof TimeoutError ? new DownloadError(failure) : error;
   });
+  return part.value;
 }
 
 /** Reads a body whole, but no more than `maximumBytes`, with or without a stated length. */

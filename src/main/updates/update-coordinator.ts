@@ -1,4 +1,5 @@
-import { type Clock, systemClock } from '#app-shared/base/clock.ts';
+import { unlessAborted } from '#app-shared/base/abort.ts';
+import { type Clock, delay, systemClock } from '#app-shared/base/clock.ts';
 import {
   createInitialUpdateState,
   sameUpdateVersion,
@@ -152,7 +153,7 @@ export class UpdateCoordinator {
         const failure = { errorMessage: errorMessage(error) };
         if (attempt >= maxAttempts || exit.aborted) return this.#patch({ status: 'failed', ...failure });
         this.#patch({ status: 'retry_wait', nextRetryAt: this.#timeIn(RETRY_DELAY_MS), ...failure });
-        await this.#waitForRetry(exit);
+        await unlessAborted(exit, delay(RETRY_DELAY_MS, this.#clock)).catch(() => {});
       }
     }
   }
@@ -162,16 +163,6 @@ export class UpdateCoordinator {
     // Told a hundred times, not for every piece that arrives.
     if (progressPercent === this.#state.progressPercent) return;
     this.#patch({ progressPercent, transferredBytes: transferred, totalBytes: total || this.#state.totalBytes });
-  }
-
-  #waitForRetry(exit: AbortSignal): Promise<void> {
-    return new Promise((resolve) => {
-      const cancel = this.#clock.after(RETRY_DELAY_MS, resolve);
-      exit.addEventListener('abort', () => {
-        cancel();
-        resolve();
-      });
-    });
   }
 
   #armTimers(): void {

@@ -1,3 +1,4 @@
+import { whileWanted } from '#app-shared/base/abort.ts';
 import type { DesktopApi } from '#shared-types/page-bridge.ts';
 import { cancelGoogleOAuth, startGoogleOAuth } from './google-oauth.ts';
 import { pageBridge, type PlatformAdapter } from './platform-adapter.ts';
@@ -132,10 +133,5 @@ async function runAbortableFileOperation<Result, Without, Cancelled>(
     await cancel();
     return cancelledResult;
   }
-  signal?.addEventListener('abort', cancel, { once: true });
-  try {
-    return await run(desktopApi);
-  } finally {
-    signal?.removeEventListener('abort', cancel);
-  }
+  return whileWanted(signal, cancel, () => run(desktopApi));
 }

@@ -2,6 +2,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ListToolsResultSchema } from '@modelcontextprotocol/sdk/types.js';
+import { unlessAborted } from '#app-shared/base/abort.ts';
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { SingleFlight } from '#app-shared/base/queues.ts';
@@ -66,17 +67,13 @@ export class ConnectorConnectionTester {
   async #ask(definition: ConnectorServerDefinition, signal: AbortSignal): Promise<ConnectorTool[]> {
     const client = new Client({ name: 'varlune-plugin-details', version: '1.0.0' });
     const transport = this.#transportTo(definition);
-    const signedOut = Promise.withResolvers<never>();
-    const leave = (): void => signedOut.reject(new ConnectorError('connector_authentication_required'));
-    signal.addEventListener('abort', leave, { once: true });
-    if (signal.aborted) leave();
     try {
       const tools = client.connect(transport).then(() => readTools(client));
-      return await boundedWait(Promise.race([tools, signedOut.promise]), TIME_LIMIT_MS, { clock: this.#clock });
+      return await boundedWait(unlessAborted(signal, tools), TIME_LIMIT_MS, { clock: this.#clock });
     } catch (cause) {
+      if (signal.aborted) throw new ConnectorError('connector_authentication_required', { cause });
       throw cause instanceof ConnectorError ? cause : new ConnectorError('connector_tools_unavailable', { cause });
     } finally {
-      signal.removeEventListener('abort', leave);
       await transport.close().catch(() => {});
     }
   }

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { unlessAborted } from '#app-shared/base/abort.ts';
 import type {
   LocalPluginCatalogStatus,
   LocalPluginErrorCode,
@@ -185,18 +186,14 @@ export class PluginCoordinator {
 
   /** Settles when all agents have taken over what the account has now. The end of the sign-in ends the wait. */
   async #bringToAgents({ lease: { signal } }: OperationRequest): Promise<void> {
-    const ended = Promise.withResolvers<undefined>();
-    const end = (): void => ended.resolve(undefined);
-    signal.addEventListener('abort', end, { once: true });
-    if (signal.aborted) end();
     try {
-      const applied = this.#options.refreshRuntime({ waitForApplied: true });
-      const revision = await Promise.race([applied, ended.promise]);
+      const revision = await unlessAborted(signal, this.#options.refreshRuntime({ waitForApplied: true }));
       if (revision === undefined) throw new LocalPluginError('local_plugin_auth_required');
     } catch (failure) {
-      throw toLocalPluginError(failure, 'local_plugin_mcp_reload_failed');
-    } finally {
-      signal.removeEventListener('abort', end);
+      throw toLocalPluginError(
+        failure,
+        signal.aborted ? 'local_plugin_auth_required' : 'local_plugin_mcp_reload_failed',
+      );
     }
   }
 

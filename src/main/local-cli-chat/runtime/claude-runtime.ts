@@ -1,3 +1,4 @@
+import { whileWanted } from '#app-shared/base/abort.ts';
 import { systemClock } from '#app-shared/base/clock.ts';
 import type { ContextUsage, ContextUsageReport } from '#shared-types/local-cli-chat/activity.ts';
 import { isSameSession, type PermissionMode, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -122,15 +123,11 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     const isTitled = this.#isTitled();
     // Killed amid its start, Claude Code would leave locks and keys in the user's home.
     const giveUp = (): void => void this.#claude.sleep().catch(() => {});
-    request.signal?.addEventListener('abort', giveUp);
-    if (request.signal?.aborted) giveUp();
     try {
-      await this.#claude.ready;
+      await whileWanted(request.signal, giveUp, () => this.#claude.ready);
     } catch (error) {
       this.mcpStartup.cancel();
       throw error;
-    } finally {
-      request.signal?.removeEventListener('abort', giveUp);
     }
     if (request.operation === 'resume' && activity.activateRestoredSchedules()) {
       output.pass([{ type: 'session_activity.changed', summary: activity.getSummary() }]);

@@ -1,3 +1,4 @@
+import { whileWanted } from '#app-shared/base/abort.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, objectIn, textIn } from '../../kit/json.ts';
@@ -22,12 +23,9 @@ export async function launchCodex(
   output.emit({ level: 'info', event: 'native.initialize.started', diagnosticId, operation });
   const giveUp = (): void => void options.codexProcessManager.closeSession(sessionKey).catch(() => {});
   request.signal?.throwIfAborted();
-  request.signal?.addEventListener('abort', giveUp);
-  try {
-    return await startSession(sessionKey, request, options, output, appliedRouteEvidence);
-  } finally {
-    request.signal?.removeEventListener('abort', giveUp);
-  }
+  return whileWanted(request.signal, giveUp, () =>
+    startSession(sessionKey, request, options, output, appliedRouteEvidence),
+  );
 }
 
 async function startSession(

@@ -1,3 +1,4 @@
+import { unlessAborted } from '#app-shared/base/abort.ts';
 import type {
   AttachmentActionContext,
   AttachmentLocalAction,
@@ -22,13 +23,9 @@ export function useDesktopFileAction() {
     const found = await desktop.executeLocalFileAction({ ...operation, phase: 'resolve' }, signal);
     if (found.status !== 'needs_download') return found;
 
-    let cancelling: Promise<unknown> | undefined;
-    const cancel = (): Promise<unknown> => (cancelling ??= desktop.cancelDesktopFileOperation(operation.operationId));
-    signal.addEventListener('abort', cancel);
-    const token = signal.aborted ? undefined : await auth.getValidAccessToken().catch(() => undefined);
-    signal.removeEventListener('abort', cancel);
+    const token = await unlessAborted(signal, auth.getValidAccessToken()).catch(() => undefined);
     if (signal.aborted || !token?.success) {
-      await cancel();
+      await desktop.cancelDesktopFileOperation(operation.operationId);
       return signal.aborted ? cancelled : { status: 'silent_failure' };
     }
     const download = { phase: 'download', requestId: found.requestId, accessToken: token.token } as const;

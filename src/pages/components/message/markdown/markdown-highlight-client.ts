@@ -1,3 +1,4 @@
+import { unlessAborted } from '#app-shared/base/abort.ts';
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import { systemClock, type Clock } from '#app-shared/base/clock.ts';
 import { createWorkerLine } from '#pages/kit/worker-line.ts';
@@ -70,7 +71,7 @@ export class MarkdownHighlightClient {
     const shared = [...this.#pending.values()].find(isSame);
     if (!shared && this.#pending.size >= MOST_IN_FLIGHT) return { status: 'plain', language };
     const { outcome } = shared ?? this.#send(language, source);
-    const lines = await Promise.race([outcome, abortOf(signal)]);
+    const lines = await unlessAborted(signal, outcome).catch(() => 'aborted' as const);
     if (lines === 'aborted') return { status: 'plain', language };
     return lines ? { status: 'highlighted', language, lines } : { status: 'error', language };
   }
@@ -126,6 +127,3 @@ const answerKey = (language: HighlightLanguage, source: string): string => `${la
 
 const estimatedBytes = (lines: HighlightLines): number =>
   lines.reduce((sum, line) => line.reduce((bytes, { text }) => bytes + 2 * text.length + 64, sum + 16), 0);
-
-const abortOf = (signal?: AbortSignal): Promise<'aborted'> =>
-  new Promise((resolve) => signal?.addEventListener('abort', () => resolve('aborted'), { once: true }));
