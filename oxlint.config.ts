@@ -32,7 +32,7 @@ const chatLayers = [
   ['interaction', 'projects', 'resources'],
   ['LocalCliChatHost.ts', 'connectors', 'model-catalog', 'session-pins'],
   ['notifications', 'remote-workspace', 'skills'],
-  ['local-plugins'],
+  ['local-plugins', 'remote-projection'],
   ['composition'],
 ];
 
@@ -47,6 +47,43 @@ const chatRooms = chatLayers.flatMap((rooms, layer) =>
     ]);
   }),
 );
+
+const forPages: [string, string][] = [
+  ['^(node:|#(desktop|main|dev)/)', 'Pages import only shared-types and app-shared.'],
+  [pathTo('shared-types', 'app-shared', 'desktop', 'main', 'preload', 'src', 'programs', 'dev', 'test'), NAMED],
+];
+
+/** The rooms of the pages, from the ground up: what a line holds imports nothing of the lines below it. */
+const pageFloors = [
+  [
+    'assets',
+    'auth',
+    'client',
+    'kit',
+    'local-cli-chat',
+    'messages',
+    'messaging',
+    'platform',
+    'skins',
+    'stores',
+    'workspace',
+  ],
+  ['components', 'workers'],
+  ['views'],
+  ['router'],
+];
+
+const pageRooms = pageFloors.slice(0, -1).map((rooms, floor) => {
+  const higher = pageFloors.slice(floor + 1).flat();
+  return without(
+    rooms.map((room) => `src/pages/${room}/**`),
+    ...forPages,
+    [
+      String.raw`^(#pages|\.\.(/\.\.)*)/(${higher.join('|')})/`,
+      'That room of the pages stands on this one: have it hand over what is needed.',
+    ],
+  );
+});
 
 export default defineConfig({
   plugins: ['typescript', 'import', 'unicorn', 'oxc', 'vue', 'promise'],
@@ -93,11 +130,8 @@ export default defineConfig({
       ['^(node:|#(app-shared|desktop|main|pages|dev)/)', 'The bridge imports only shared-types.'],
       [pathTo('shared-types', 'app-shared', 'desktop', 'main', 'pages', 'src', 'programs', 'dev', 'test'), NAMED],
     ),
-    without(
-      ['src/pages/**'],
-      ['^(node:|#(desktop|main|dev)/)', 'Pages import only shared-types and app-shared.'],
-      [pathTo('shared-types', 'app-shared', 'desktop', 'main', 'preload', 'src', 'programs', 'dev', 'test'), NAMED],
-    ),
+    without(['src/pages/**'], ...forPages),
+    ...pageRooms,
     without(
       ['programs/**'],
       ['^#(desktop|main|pages|dev)/', 'A companion program imports only app-shared and shared-types.'],

@@ -1,8 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
-import type { MessageSendSnapshot } from '#pages/components/message/MessageComposer.vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { parseJson, readStored, writeStored } from '#pages/kit/page-storage.ts';
+import type { MessageSendSnapshot } from './draft.ts';
 
 const phases = ['awaiting_onboarding', 'draft', 'waiting_readiness', 'transitioning', 'sending'] as const;
 /** "draft": back in the user's hands. From "waiting_readiness" on it goes its way by itself. */

@@ -6,6 +6,7 @@ import { attachmentApi } from '#pages/client/attachment-api.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import { useChannelStore } from '#pages/messaging/channel-store.ts';
 import { useConnectionState } from '#pages/messaging/connection-state.ts';
+import type { MessageSendSnapshot } from '#pages/messaging/draft.ts';
 import type { ChannelMember } from '#pages/messaging/records.ts';
 import { createMessageSendInterruptedError } from '#pages/messaging/send-interrupted.ts';
 import { useUploadStore } from '#pages/messaging/upload-store.ts';
@@ -14,7 +15,7 @@ import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useAgentStore } from '#pages/workspace/agent-store.ts';
 import type { CloudAgent } from '#pages/workspace/records.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
-import MessageComposer, { type MessageSendSnapshot } from './MessageComposer.vue';
+import MessageComposer from './MessageComposer.vue';
 
 enableAutoUnmount(afterEach);
 beforeEach(() => {

@@ -1,10 +1,10 @@
 import { nextTick, onScopeDispose, watch } from 'vue';
 import { delay } from '#app-shared/base/clock.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
-import type { MessageSendSnapshot } from '#pages/components/message/MessageComposer.vue';
 import { until } from '#pages/kit/until.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import type { MessageSendSnapshot } from '#pages/messaging/draft.ts';
 import { usePendingFirstMessageStore } from '#pages/messaging/pending-first-message.ts';
 import type { ChannelMessage } from '#pages/messaging/records.ts';
 import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';

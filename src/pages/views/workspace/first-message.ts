@@ -4,12 +4,12 @@ import { delay } from '#app-shared/base/clock.ts';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { answeredInTime } from '#pages/client/service-answers.ts';
-import type { MessageSendSnapshot } from '#pages/components/message/MessageComposer.vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { until } from '#pages/kit/until.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useChannelSidebar, useChannelStore } from '#pages/messaging/channel-store.ts';
+import type { MessageSendSnapshot } from '#pages/messaging/draft.ts';
 import {
   useGuideTransition,
   usePendingFirstMessageStore,
