@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { removeMember } from './channel-routes.ts';
+import { removeMember } from './channel-members.ts';
 import type { Agent } from './records/agents.ts';
 import { type Channel, memberOf } from './records/conversations.ts';
 import { newStamp } from './records/ids.ts';

@@ -1,12 +1,8 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { bytesReply } from '../kit/reply.ts';
-import type { Attachment } from './records/conversations.ts';
+import type { Upload } from './records/conversations.ts';
 import { hoursFromNow } from './records/ids.ts';
 import { type AccountCall, type Routes, type ServiceCall, ServiceError } from './routes.ts';
-
-export interface Upload extends Attachment {
-  content: Buffer;
-}
 
 const FOLDER = '/attachments';
 

@@ -1,5 +1,5 @@
 import { systemClock } from '#app-shared/base/clock.ts';
-import { readUpTo } from './channel-routes.ts';
+import { readUpTo } from './channel-members.ts';
 import type { Hubs } from './hubs.ts';
 import type { Account } from './records/account.ts';
 import { writeMessage } from './write-message.ts';

@@ -1,4 +1,4 @@
-import { addMember } from './channel-routes.ts';
+import { addMember } from './channel-members.ts';
 import type { Hubs } from './hubs.ts';
 import { writeNotice } from './notice-routes.ts';
 import type { Account, PaymentRecord } from './records/account.ts';

@@ -1,6 +1,6 @@
 import { isChinese } from '../models/team.ts';
 import { archiveAgent, tellAgentChange } from './agent-placement.ts';
-import { openChannel } from './channel-routes.ts';
+import { openChannel } from './channel-members.ts';
 import type { Hubs } from './hubs.ts';
 import { createAgent } from './records/agents.ts';
 import { agentAsMember, type Channel, channelRecordOf, createChannel, type Message } from './records/conversations.ts';

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { Attachment, Channel, Message } from './records/conversations.ts';
+import type { Attachment, Channel, Message, Upload } from './records/conversations.ts';
 import { messageRecordOf, repliesTo, rootsOf } from './records/conversations.ts';
-import type { Upload } from './attachment-routes.ts';
 import { channelOf } from './channel-routes.ts';
 import type { HubMethods } from './hubs.ts';
 import { type AccountCall, type Routes, ServiceError } from './routes.ts';

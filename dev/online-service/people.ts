@@ -1,4 +1,4 @@
-import { addMember, openChannel } from './channel-routes.ts';
+import { addMember, openChannel } from './channel-members.ts';
 import { type Account, createAccount } from './records/account.ts';
 import { stableId } from './records/ids.ts';
 import {

@@ -2,7 +2,6 @@ import { jsonReply, type Reply } from '../kit/reply.ts';
 import type { ReceivedRequest } from '../kit/stand-in-server.ts';
 import type { AgentTurns } from './agent-turns.ts';
 import type { Hubs } from './hubs.ts';
-import type { Payment } from './payment-pages.ts';
 import type { Account } from './records/account.ts';
 
 /** What a route can use. */
@@ -17,6 +16,16 @@ export interface ServiceCall {
   agentTurns: AgentTurns;
   /** A page of the payment gateway. */
   paymentLink(payment: Payment): string;
+}
+
+/** Something to be paid, and what the service makes of it. */
+export interface Payment {
+  successUrl: string;
+  cancelUrl: string;
+  /** Not paid, not declined and not called off. */
+  isOpen(): boolean;
+  onPaid(): void;
+  onDeclined(): void;
 }
 
 export interface AccountCall extends ServiceCall {

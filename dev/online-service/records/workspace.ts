@@ -1,8 +1,15 @@
-import type { Upload } from '../attachment-routes.ts';
 import type { Account, Device } from './account.ts';
 import { type Agent, createAgents } from './agents.ts';
 import type { AuditEvent } from './audit.ts';
-import { agentAsMember, type Channel, createChannel, createGroup, memberOf, type NewMember } from './conversations.ts';
+import {
+  agentAsMember,
+  type Channel,
+  createChannel,
+  createGroup,
+  memberOf,
+  type NewMember,
+  type Upload,
+} from './conversations.ts';
 import { newStamp, stableId } from './ids.ts';
 import type { Memory } from './memories.ts';
 

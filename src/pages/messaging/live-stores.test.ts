@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { jsonReply } from '#dev/kit/reply.ts';
-import { addMember, removeMember } from '#dev/online-service/channel-routes.ts';
+import { addMember, removeMember } from '#dev/online-service/channel-members.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { recallMessage, writeMessage } from '#dev/online-service/write-message.ts';
 import { openPage } from './testing/live-page.ts';
