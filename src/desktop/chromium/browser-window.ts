@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import { delay } from '#app-shared/base/clock.ts';
 import type { Size, WindowState } from '../port.ts';
-import type { DragStart } from './page-scripts.ts';
+import type { DragStart } from './page-news.ts';
 import type { Session } from './pipe.ts';
 import type { XDisplay } from './x11.ts';
 

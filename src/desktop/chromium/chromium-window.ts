@@ -14,7 +14,8 @@ import type {
 } from '../port.ts';
 import type { BrowserWindow, ScreenSpace } from './browser-window.ts';
 import { Page } from './page.ts';
-import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, type PageNews, pageScript } from './page-scripts.ts';
+import type { PageNews } from './page-news.ts';
+import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, pageScript } from './page-scripts.ts';
 import { drawPicture } from './pictures.ts';
 
 const LOAD_TIMEOUT_MS = 30_000;

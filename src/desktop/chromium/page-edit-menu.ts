@@ -1,4 +1,4 @@
-import type { PageScriptOptions, Tell } from './page-scripts.ts';
+import type { PageScriptOptions, Tell } from './page-news.ts';
 
 /**
  * The context menu of text: Chromium's own would offer to reload or to print the page. Runs in the isolated world of the

@@ -1,4 +1,4 @@
-import type { PageScriptOptions, Tell } from './page-scripts.ts';
+import type { PageScriptOptions, Tell } from './page-news.ts';
 
 /**
  * Moves and resizes a window without a title bar from inside its page. Runs in the isolated world of the page.

@@ -1,4 +1,4 @@
-import type { PageScriptOptions, Tell } from './page-scripts.ts';
+import type { PageScriptOptions, Tell } from './page-news.ts';
 
 /** Keeps the page in its window, and Chromium's own windows away. Runs in the isolated world of the page. */
 export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {

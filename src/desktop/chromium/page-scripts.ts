@@ -1,8 +1,8 @@
 import type { PageLine } from '#shared-types/page-line.ts';
-import type { EditMenuTexts } from '../port.ts';
 import { keepPage } from './page-guard.ts';
 import { offerEditMenu } from './page-edit-menu.ts';
 import { frameWindow } from './page-frame.ts';
+import type { PageNews, PageScriptOptions, Tell } from './page-news.ts';
 
 /*
  * What runs inside a page of the program, before the page's own scripts. The functions are sent to the browser as text,
@@ -11,35 +11,6 @@ import { frameWindow } from './page-frame.ts';
  * Two worlds share the page. The isolated one is the only place that reaches the host; `openLine` runs in the page's own
  * world and talks to the other through events whose name nobody else knows.
  */
-
-export interface PageScriptOptions {
-  readonly origin: string;
-  /** The random name of the events between the two worlds. */
-  readonly channel: string;
-  readonly ownTitleBar: boolean;
-  readonly systemTitleBar: boolean;
-  readonly editMenu: EditMenuTexts | undefined;
-}
-
-/** What a page tells the host beside its requests. */
-export type PageNews =
-  | { kind: 'started'; key: string; url: string }
-  | { kind: 'resized' }
-  | { kind: 'quit' }
-  | { kind: 'focus'; isFocused: boolean }
-  | { kind: 'file'; id: number }
-  | { kind: 'outsideAddress'; url: string }
-  | ({ kind: 'drag' } & DragStart)
-  | { kind: 'edit'; command: string };
-
-/** The user took the window at this point of its page, or by these edges: compass letters such as "ne". */
-export interface DragStart {
-  edges: string;
-  x: number;
-  y: number;
-}
-
-export type Tell = (news: PageNews) => void;
 
 /** What the host finds in the isolated world. */
 export interface IsolatedWorld {

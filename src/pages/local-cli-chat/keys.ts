@@ -1,16 +1,15 @@
 /** How the pages name what belongs to one session. */
 import {
   isSameSession,
-  sessionListKey as keyOfSession,
+  sessionListKey,
   type SessionRef,
   type VendorType,
 } from '#shared-types/local-cli-chat/session.ts';
-import type { SessionGroupSelector } from './records.ts';
 
 /** The vendor type, a colon and the native session id. */
 export type SessionKey = `${VendorType}:${string}`;
 
-export const sessionKeyOf = (session: SessionRef): SessionKey => keyOfSession(session) as SessionKey;
+export const sessionKeyOf = (session: SessionRef): SessionKey => sessionListKey(session) as SessionKey;
 
 /** The reference alone, out of any larger record. */
 export const toSessionRef = ({ vendorType, nativeSessionId }: SessionRef): SessionRef => ({
@@ -21,5 +20,3 @@ export const toSessionRef = ({ vendorType, nativeSessionId }: SessionRef): Sessi
 /** No session is the same as no session. */
 export const sameSession = (a: SessionRef | undefined, b: SessionRef | undefined): boolean =>
   a && b ? isSameSession(a, b) : a === b;
-
-export const sessionListKey = ({ scope, groupKey }: SessionGroupSelector): string => `${scope}:${groupKey}`;

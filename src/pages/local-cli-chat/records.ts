@@ -27,6 +27,8 @@ export interface SessionGroupSelector {
   readonly workingDirectory?: string;
 }
 
+export const sessionListKey = ({ scope, groupKey }: SessionGroupSelector): string => `${scope}:${groupKey}`;
+
 export const recentSessions: SessionGroupSelector = { scope: 'recent', groupKey: 'recent', displayName: 'recent' };
 
 /** One list that is loaded page by page. */

@@ -13,11 +13,12 @@ import { PAGE_SIZE_MAXIMUM } from '#shared-types/codec.ts';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
-import { sessionKeyOf, sessionListKey, type SessionKey } from './keys.ts';
+import { sessionKeyOf, type SessionKey } from './keys.ts';
 import { mergeByKey } from './merge-by-key.ts';
 import {
   emptySessionListState,
   recentSessions,
+  sessionListKey,
   type PinnedSessionsState,
   type ProjectCatalogState,
   type SessionGroupSelector,

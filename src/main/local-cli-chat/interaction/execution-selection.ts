@@ -8,7 +8,7 @@ import type {
   Sendability,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
-import { errorMessage } from '#main/kit/errors.ts';
+import { errorMessage } from '../../kit/errors.ts';
 import { toErrorResult } from './execution-errors.ts';
 import type { Caller } from '../contract/ports.ts';
 import {

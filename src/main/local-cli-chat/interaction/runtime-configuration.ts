@@ -1,14 +1,20 @@
 import { type Clock, delay } from '#app-shared/base/clock.ts';
 import { Scope } from '#app-shared/base/scope.ts';
-import { errorMessage } from '#main/kit/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ExecutionSelection, QueuePausedReason, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import { errorMessage } from '../../kit/errors.ts';
 import { type AgentLink, isUnanswered, ProcessGone } from '../runtime/agent-link.ts';
 import type { McpRuntimeConfiguration, NativeRuntimeHandle, ProcessConfiguration } from '../contract/native-runtime.ts';
-import { isSameSelection, type SessionRuntimeRecord } from './runtime-record.ts';
+import type { SessionRuntimeRecord } from './runtime-record.ts';
 import type { SessionRecords } from './session-records.ts';
-import { isOfficialSupplier, resolveSelection, routeTo, type SupplierCatalog } from './supplier-catalog.ts';
+import {
+  isOfficialSupplier,
+  isSameSelection,
+  resolveSelection,
+  routeTo,
+  type SupplierCatalog,
+} from './supplier-catalog.ts';
 
 const DEFAULT_WINDOW_TOKENS = 200_000;
 const WAIT_MS = 5_000;

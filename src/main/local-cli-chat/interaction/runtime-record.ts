@@ -7,7 +7,6 @@ import type {
   ConfigurationState,
   ExecutionSelection,
   RuntimeSnapshot,
-  SelectionChoice,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
@@ -41,6 +40,7 @@ import { type QueuedMessage, type QueueRuntimePort, SessionInputQueue } from './
 import type { DispatchContext, MessageDispatch } from './message-dispatch.ts';
 import { bridgeExitError } from './queue-errors.ts';
 import type { RuntimeConfiguration } from './runtime-configuration.ts';
+import { isSameSelection } from './supplier-catalog.ts';
 
 /** What is known of a session before its first process. */
 export interface SessionStart {
@@ -555,6 +555,3 @@ export class SessionRuntimeRecord
     this.runtime?.discardAcceptanceUnknown({ session: this.session, operationId });
   }
 }
-
-export const isSameSelection = (a: SelectionChoice, b: SelectionChoice): boolean =>
-  a.supplierId === b.supplierId && a.modelId === b.modelId && a.requestedReasoningEffort === b.requestedReasoningEffort;

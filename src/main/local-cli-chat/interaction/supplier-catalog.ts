@@ -41,6 +41,9 @@ export const normalizedSelection = async (
   return (await catalog.normalizeSelection({ vendorType, selection })) ?? selection;
 };
 
+export const isSameSelection = (a: SelectionChoice, b: SelectionChoice): boolean =>
+  a.supplierId === b.supplierId && a.modelId === b.modelId && a.requestedReasoningEffort === b.requestedReasoningEffort;
+
 /** What the supplier says of the model. */
 export function routeTo(modelId: string, supplier: SupplierOption): RouteEvidence {
   const { vendorType, supplierId } = supplier;
