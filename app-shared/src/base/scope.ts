@@ -38,6 +38,16 @@ export class Scope {
   }
 }
 
+/** Calls that belong to a ticket: once it is outdated none begins, and what a former one answers is an `OutdatedError`. */
+export const callsDuring =
+  (ticket: Ticket) =>
+  async <Answer>(call: () => Promise<Answer>): Promise<Answer> => {
+    ticket.check();
+    const answer = await call();
+    ticket.check();
+    return answer;
+  };
+
 /** A ticket that is current as long as all of the given ones are. */
 export function allOf(...tickets: readonly Ticket[]): Ticket {
   return {
