@@ -4,7 +4,7 @@ import { compareTexts } from '#app-shared/base/text.ts';
 import { isOutage, storeErrorOf } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
-import { createRecovery, persist, persistently } from '#pages/kit/recovery.ts';
+import { persist, persistently } from '#pages/kit/recovery.ts';
 import { compareTimes } from '#pages/messaging/service-time.ts';
 import {
   forgetCursor,
@@ -31,13 +31,16 @@ export const newestNotices = (notices: readonly Notice[]): Notice[] =>
 /** What the online service has to tell the user. Actions fail when the service does. */
 export const useNotificationStore = defineStore('notification', () => {
   const bellFilter = ref<'all' | 'unread'>('all');
-  const notices = accountState((account) => {
-    const onMissed = createRecovery(
+  /** Reads what nobody tells again, and asks until the service answers. */
+  const catchUp = accountState((account) =>
+    persistently(
       () => recover(),
       () => account.isCurrent,
-    );
-    return createNotices({ ...noticePorts, readSnapshot, onMissed }, account, storedCursor());
-  });
+    ),
+  );
+  const notices = accountState((account) =>
+    createNotices({ ...noticePorts, readSnapshot, onMissed: () => void catchUp.value() }, account, storedCursor()),
+  );
   const items = computed(() => notices.value.items.value);
   const loading = ref(false);
   const error = ref<string | null>(null);
@@ -92,10 +95,8 @@ export const useNotificationStore = defineStore('notification', () => {
     notificationHub.on('OnNotificationChanged', (change: NoticeChange) =>
       notices.value.receiveChange(normalizeChange(change)),
     );
-    // What a catch-up that fails has not told nobody tells again.
-    const catchUp = persistently(recover, isWanted);
-    notificationHub.onReconnected(() => void catchUp());
-    void catchUp();
+    notificationHub.onReconnected(() => void catchUp.value());
+    void catchUp.value();
   }
 
   const recoverWhenSeen = (): void => {
