@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { unlessAborted, whileWanted } from './abort.ts';
 import { BoundedMap } from './bounded-map.ts';
 import { boundedWait, systemClock, TimeoutError } from './clock.ts';
+import { countUnifiedDiffLines } from './diff-lines.ts';
 import { ManualClock, settled } from './manual-clock.ts';
 import { pathRules } from './paths.ts';
 import { CoalescingRunner, KeyedSerialQueue, SerialQueue, SingleFlight } from './queues.ts';
@@ -139,6 +140,11 @@ test('a bounded map drops the least recently used by count and by size', () => {
   expect([[...map.keys()], dropped, map.bytes]).toEqual([['c', 'a', 'd'], ['b'], 6]);
   map.set('e', 'eeeeeee');
   expect([[...map.keys()], dropped.at(-1), map.bytes]).toEqual([['c', 'a', 'd'], 'eeeeeee', 6]);
+});
+
+test('what an edit took out may look like the head of a file', () => {
+  const diff = '--- a\n+++ b\n@@ -1 +1 @@\n--- was a comment\n+now';
+  expect(countUnifiedDiffLines(diff)).toEqual({ added: 1, removed: 1 });
 });
 
 describe('text', () => {

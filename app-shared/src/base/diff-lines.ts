@@ -36,3 +36,9 @@ export const editedLinesOf = (diff = ''): DiffLine[] =>
   diffLinesOf(/^@@/m.test(diff) ? diff : `@@\n${diff.replace(/^--- .*\n\+\+\+ .*\n/, '')}`).filter(
     ({ kind, text }) => kind !== 'head' && kind !== 'place' && text !== '',
   );
+
+export function countUnifiedDiffLines(diff?: string): { added: number; removed: number } {
+  const lines = editedLinesOf(diff);
+  const count = (wanted: DiffLine['kind']): number => lines.filter(({ kind }) => kind === wanted).length;
+  return { added: count('added'), removed: count('removed') };
+}

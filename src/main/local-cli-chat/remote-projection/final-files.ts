@@ -1,5 +1,6 @@
 /** The files that a finished turn leaves to the user. */
 import { createHmac, randomBytes } from 'node:crypto';
+import { countUnifiedDiffLines } from '#app-shared/base/diff-lines.ts';
 import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type { ProductResource } from '#shared-types/local-cli-chat/local-resources.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
@@ -33,7 +34,7 @@ export function buildFinalFileSummary(
       else if (changeType === 'created') left.set(key, { changeType, resource, ...noLines });
       else if (changeType !== 'moved') {
         const { added, removed } = left.get(key) ?? noLines;
-        const edit = countDiffLines(diff);
+        const edit = countUnifiedDiffLines(diff);
         left.set(key, { changeType, resource, added: added + edit.added, removed: removed + edit.removed });
       } else if (previousResource) left.delete(fileKey(previousResource));
     }
@@ -79,17 +80,4 @@ function saysSomething({ parts }: ContentItemOf<'assistant_message'>): boolean {
     (part) =>
       part.type !== 'text' || part.text.split(/\r?\n/).some((line) => line.trim() !== '' && !thematicBreak.test(line)),
   );
-}
-
-export function countDiffLines(diff = ''): { added: number; removed: number } {
-  const count = { added: 0, removed: 0 };
-  let isInText = false;
-  for (const line of diff.split('\n')) {
-    if (line.startsWith('diff ')) isInText = false;
-    else if (line.startsWith('@@')) isInText = true;
-    else if (!isInText && /^(?:\+\+\+|---) /.test(line)) continue;
-    else if (line.startsWith('+')) count.added++;
-    else if (line.startsWith('-')) count.removed++;
-  }
-  return count;
 }

@@ -6,7 +6,7 @@ import type { RuntimeSnapshot, WorkspaceSnapshot } from '#shared-types/local-cli
 import { ableAgent, workingSession } from '#shared-types/local-cli-chat/testing.ts';
 import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { RemoteData } from '../remote-workspace/index.ts';
-import { buildFinalFileSummary, countDiffLines } from './final-files.ts';
+import { buildFinalFileSummary } from './final-files.ts';
 import { projectRemoteOperationResult, RemoteProjection } from './index.ts';
 
 const claude = { vendorType: 'claude_code', nativeSessionId: 'c' } as const;
@@ -197,5 +197,4 @@ test('a finished turn lists the files that it leaves', () => {
   expect(files(reply('Done.', 'progress'), { status: 'interrupted' })).toEqual([]);
   expect(files(reply('---\n\n * * *\n', 'final'))).toEqual([]);
   expect(files(reply('Done.', 'final'), { itemsView: 'summary' })).toEqual([]);
-  expect(countDiffLines('--- a\n+++ b\n@@ -1 +1 @@\n--- was a comment\n+now')).toEqual({ added: 1, removed: 1 });
 });

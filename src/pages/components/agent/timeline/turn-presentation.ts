@@ -1,5 +1,5 @@
 /** The one reading of a turn that all views share: what of it is shown, and as what. */
-import { editedLinesOf } from '#app-shared/base/diff-lines.ts';
+import { countUnifiedDiffLines } from '#app-shared/base/diff-lines.ts';
 import { pathRules, pathStyleOf } from '#app-shared/base/paths.ts';
 import type {
   ContentItemOf,
@@ -216,12 +216,6 @@ function withEarlier(change: FileChange, earlier?: NetChange): NetChange {
   const { added, removed } = countUnifiedDiffLines(change.diff);
   if (earlier?.isNew) return { ...earlier, change, added: earlier.added + added - removed };
   return { change, added: added + (earlier?.added ?? 0), removed: removed + (earlier?.removed ?? 0) };
-}
-
-export function countUnifiedDiffLines(diff?: string): { added: number; removed: number } {
-  const lines = editedLinesOf(diff);
-  const count = (wanted: string): number => lines.filter(({ kind }) => kind === wanted).length;
-  return { added: count('added'), removed: count('removed') };
 }
 
 /** Without the files that the list of changed files tells already. */
