@@ -21,17 +21,19 @@ export interface PathRules {
 export function pathRules(style: PathStyle, caseSensitive = style === 'posix'): PathRules {
   const separator = style === 'windows' ? '\\' : '/';
 
-  const rootOf = (path: string): string => {
-    if (style === 'posix') return path.startsWith('/') ? '/' : '';
-    const unified = path.replaceAll('/', '\\').replace(/^\\\\\?\\(UNC\\)?/i, (_, unc) => (unc ? '\\\\' : ''));
+  /** Windows has several ways to write the same path. */
+  const unify = (path: string): string =>
+    style === 'windows'
+      ? path.replaceAll('/', '\\').replace(/^\\\\\?\\(UNC\\)?/i, (_, unc) => (unc ? '\\\\' : ''))
+      : path;
+
+  const rootOf = (unified: string): string => {
+    if (style === 'posix') return unified.startsWith('/') ? '/' : '';
     return /^(?:[a-z]:\\|\\\\[^\\]+\\[^\\]+\\?|[a-z]:|\\)/i.exec(unified)?.[0] ?? '';
   };
 
   const parts = (path: string): { root: string; names: string[] } => {
-    const unified =
-      style === 'windows'
-        ? path.replaceAll('/', '\\').replace(/^\\\\\?\\(UNC\\)?/i, (_, unc) => (unc ? '\\\\' : ''))
-        : path;
+    const unified = unify(path);
     const root = rootOf(unified);
     const names: string[] = [];
     for (const name of unified.slice(root.length).split(separator)) {
@@ -56,7 +58,7 @@ export function pathRules(style: PathStyle, caseSensitive = style === 'posix'): 
 
   const rules: PathRules = {
     style,
-    isAbsolute: (path) => (style === 'posix' ? path.startsWith('/') : /^(?:[a-z]:\\|\\\\)/i.test(rootOf(path))),
+    isAbsolute: (path) => (style === 'posix' ? path.startsWith('/') : /^(?:[a-z]:\\|\\\\)/i.test(rootOf(unify(path)))),
     normalise: (path) => write(parts(path)),
     key: (path) => fold(write(parts(path))),
     contains: (root, path) => rules.relative(root, path) !== undefined,
