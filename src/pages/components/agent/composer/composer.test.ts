@@ -288,15 +288,20 @@ it.each([
   { why: 'is not there at all', answer: succeeded({ status: 'unavailable' as const, suppliers: [] }), isAsked: false },
 ])('an Enter says why the message stays when the model of a session $why', async ({ answer, isAsked }) => {
   const host = new FakeHost();
-  const { ref } = host.addSession('stored');
   const { resolveExecutionSelection } = host.answers;
-  host.answers.resolveExecutionSelection = () => answer;
   const { chat, write, press, arrived, field } = await openComposer({ host });
-  await chat.selectSession({ session: ref });
-  await write('go');
-  await press('Enter');
-  expect([arrived(), field().element.value]).toEqual([[], 'go']);
-  expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error' }]);
+  for (const [place, isEarly] of [true, false].entries()) {
+    const lookup = Promise.withResolvers<typeof answer>();
+    host.answers.resolveExecutionSelection = () => lookup.promise;
+    await chat.selectSession({ session: host.addSession(`stored ${isEarly}`).ref });
+    if (!isEarly) lookup.resolve(answer);
+    await write('go');
+    await press('Enter');
+    lookup.resolve(answer);
+    await flushPromises();
+    expect([arrived(), field().element.value]).toEqual([[], 'go']);
+    expect(useUiFeedbackStore().toasts.map(({ type }) => type)).toEqual(Array(place + 1).fill('error'));
+  }
   if (!isAsked) return;
 
   host.answers.resolveExecutionSelection = resolveExecutionSelection;

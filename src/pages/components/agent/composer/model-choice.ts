@@ -109,8 +109,9 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
   /** Whether a message that is entered now gets its model: one that was just chosen may still be refused. */
   async function settled(): Promise<boolean> {
     const wanted = selection.value;
-    if (isUnknown.value) await lookAgain(chat.activeSession!);
     await until(() => !isUnsettled.value);
+    if (isUnknown.value) await lookAgain(chat.activeSession!);
+    else if (!selection.value) reportFailure(errorResult('provider_unavailable'));
     const { supplierId, modelId } = selection.value ?? {};
     return wanted ? wanted.supplierId === supplierId && wanted.modelId === modelId : modelId !== undefined;
   }
