@@ -86,6 +86,17 @@ it('a list that could not be read after an outage is read again', async () => {
   expect(await store.catchUp(false)).toMatchObject({ isIncomplete: false });
 });
 
+it('a hidden channel stays in the list as long as it is open, and there', async () => {
+  const { store, service, idsInOrder } = open([channel('b')]);
+  await store.fetchChannels();
+  await store.openChannel('a');
+  await store.refreshChannelsSilently();
+  expect([store.currentChannel?.id, idsInOrder()]).toEqual(['a', 'a b']);
+  service['GET /api/app/channel/a'] = () => reply(404);
+  await store.refreshChannelsSilently();
+  expect([store.currentChannel, idsInOrder()]).toEqual([null, 'b']);
+});
+
 it('a removed channel gives way to the next one, a deleted group to none', async () => {
   const { store } = open();
   await store.fetchChannels();

@@ -48,10 +48,21 @@ export const useChannelStore = defineStore('channel', () => {
 
   // ---- The list ----
 
-  const list = accountState(() => createSyncedList(() => answerForAccount(channelApi.list())));
+  const list = accountState(() => createSyncedList(readChannels));
   const channels = computed(() => list.value.entries.value);
   const loading = ref(false);
   const channelWith = (channelId: string): Channel | undefined => channels.value.find(({ id }) => id === channelId);
+
+  /** The service leaves out what the user has hidden. As long as he looks at such a channel it is there. */
+  async function readChannels(): Promise<readonly Channel[]> {
+    const answer = await answerForAccount(channelApi.list());
+    const shownId = currentChannelId.value ?? '';
+    if (!channelWith(shownId) || answer.some(({ id }) => id === shownId)) return answer;
+    const shownOne = await answerForAccount(channelApi.get(shownId)).catch((error: unknown) => {
+      if (!isRefusal(error)) throw error;
+    });
+    return shownOne ? inOrder([shownOne, ...answer]) : answer;
+  }
 
   async function fetchChannels(): Promise<void> {
     const own = list.value;
