@@ -111,3 +111,29 @@ it('what was missed comes also when the service takes connections again before i
   service.hubs.drop('messaging');
   await expect.poll(() => channels.currentMessages.at(-1)?.content).toBe('Is anybody there?');
 });
+
+it('what becomes of a message is told also when it happens before its channel is joined again', async () => {
+  vi.resetModules();
+  const service = await startOnlineService({ secure: false, agentStepMs: 50 });
+  onTestFinished(() => service.stop());
+  const { workspace } = service.accountOf('ann@our.team');
+  const channel = workspace.channels.find(({ type }) => type !== 'dm')!;
+  const { session, channels } = await openPage(service, 'ann@our.team');
+  const { useMessageProcessingStatusStore } = await import('./processing-status-store.ts');
+  const { useTargetDeliveryStore } = await import('./target-delivery-store.ts');
+  const [statuses, deliveries] = [useMessageProcessingStatusStore(), useTargetDeliveryStore()];
+  await session.connect();
+  await channels.openChannel(channel.id);
+  const { id } = await channels.sendMessage(channel.id, 'say: Hello Ann');
+  await Promise.all([
+    statuses.fetchBatchSummaries(channel.id, [id]),
+    deliveries.fetchTargetDeliveries(id, workspace.id),
+  ]);
+  // The next catch-up waits for this one.
+  service.faults.set('GET /api/app/message', { delayMs: 1_000, times: 1 });
+  void channels.fetchMessages(channel.id);
+  service.hubs.drop('messaging');
+  const { totalRecipients } = statuses.getSummary(id)!;
+  await expect.poll(() => statuses.getSummary(id)?.processedCount).toBe(totalRecipients);
+  await expect.poll(() => deliveries.getSummary(id)?.delivered).toBe(totalRecipients);
+});

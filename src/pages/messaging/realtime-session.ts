@@ -139,8 +139,6 @@ export function useRealtimeSession() {
     const latest = allOf(accountTicket(), catchUps.renew());
     const connection = greeted;
     void readMissedNews();
-    void useMessageProcessingStatusStore().catchUp();
-    void useTargetDeliveryStore().catchUp();
     void useThreadListStore()
       .fetchThreadList()
       .catch(() => {});
@@ -153,6 +151,9 @@ export function useRealtimeSession() {
     await persist(async () => {
       const { everyChannelFailed, threadFailed, isIncomplete } = await channels.catchUp(afterLongGap);
       if (!isWanted()) return true;
+      // What becomes of messages is told to those who have joined their channels, so it is read after that.
+      void useMessageProcessingStatusStore().catchUp();
+      void useTargetDeliveryStore().catchUp();
       useThreadStore().compensationFailed = threadFailed;
       if (everyChannelFailed && !isToldOf) uiToast.warn(translate('connection.messagesUnavailable'));
       isToldOf ||= everyChannelFailed;
