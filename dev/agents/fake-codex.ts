@@ -37,7 +37,9 @@ export type FakeCodexFault =
   /** Leaves a process behind that holds its output open. Its id is in the file "grandchild" of the home folder. */
   | 'leave_grandchild'
   /** Does not tell that settings have changed. */
-  | 'silent_settings';
+  | 'silent_settings'
+  /** A terminal has every thread. */
+  | 'open_elsewhere';
 
 /** Puts a program in the folder that can be started in place of Codex. */
 export async function installFakeCodex(folder: string, ...faults: FakeCodexFault[]): Promise<string> {
@@ -90,6 +92,7 @@ const requests: Record<string, (params: Json) => Json | undefined> = {
   },
   'thread/resume'({ threadId, config }) {
     if (existsSync(archiveFile(threadId))) throw new Refusal(`session ${threadId} is archived. Unarchive it first.`);
+    if (has('open_elsewhere')) throw new Refusal(`thread ${threadId} already has an active writer`);
     if (!existsSync(threadFile(threadId))) throw new Refusal(`no rollout found for thread id ${threadId}`);
     return openThread(threadId, config);
   },

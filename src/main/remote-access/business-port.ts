@@ -254,6 +254,7 @@ const remoteCodes: Readonly<Record<string, RemoteRelayErrorCode>> = {
   native_session_missing: 'session_not_visible',
   session_index_changed: 'history_changed',
   session_busy: 'busy',
+  session_open_elsewhere: 'busy',
   input_acceptance_unknown: 'operation_result_unknown',
   credential_endpoint_unavailable: 'subscription_credential_unavailable',
   credential_response_invalid: 'subscription_credential_unavailable',

@@ -10,6 +10,7 @@ import {
 import { sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts';
 import { errorCode, errorMessage } from '../../kit/errors.ts';
+import { isThreadOpenElsewhere } from '../adapters/codex/index.ts';
 import type { RemoteAdmission, SessionExecution } from '../contract/ports.ts';
 import type { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
 import type { NativeSessionMutations } from './native-session-mutations.ts';
@@ -202,6 +203,7 @@ const isUuidSessionId = (id: string): boolean =>
 
 function mutationErrorResult(failure: unknown): FailedResult {
   if (errorMessage(failure) === 'remote_authorization_revoked') return errorResult('remote_authorization_revoked');
+  if (isThreadOpenElsewhere(failure)) return errorResult('session_open_elsewhere', undefined, 'protocol', true);
   switch (errorCode(failure)) {
     case 'fork_boundary_missing':
       return errorResult('invalid_request', 'fork_boundary_missing');

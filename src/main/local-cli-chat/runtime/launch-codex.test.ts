@@ -141,6 +141,11 @@ it.each<[string, World, object]>([
     { code: 'native_session_missing', stage: 'session_operation' },
   ],
   [
+    'the thread is open in a terminal',
+    { operation: 'resume', nativeSessionId: 'x', faults: ['open_elsewhere'] },
+    { code: 'session_open_elsewhere', retryable: true },
+  ],
+  [
     'a temporary session should go on',
     { operation: 'resume', nativeSessionId: 'x', persistenceMode: 'ephemeral' },
     { code: 'native_session_missing' },

@@ -2,7 +2,12 @@ import { whileWanted } from '#app-shared/base/abort.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import { isObject, isText, type JsonObject, objectIn, textIn } from '../../kit/json.ts';
-import type { CodexAppServerClient, CodexNotification, CodexProtocolTrace } from '../adapters/codex/index.ts';
+import {
+  type CodexAppServerClient,
+  type CodexNotification,
+  type CodexProtocolTrace,
+  isThreadOpenElsewhere,
+} from '../adapters/codex/index.ts';
 import { CodexEventConverter } from '../adapters/unified/codex/codex-event-converter.ts';
 import { emitCodexProtocolDiagnostics, shortErrorCode } from '../diagnostics/index.ts';
 import { CodexRuntime } from './codex-runtime.ts';
@@ -42,8 +47,12 @@ async function startSession(
     return runtime;
   } catch (error) {
     await options.codexProcessManager.closeSession(sessionKey).catch(() => {});
+    const ofSession = { stage: 'session_operation', vendorType: 'codex' } as const;
     if (shortErrorCode(error) === 'native_session_missing') {
-      throw launchFailure('protocol', 'native_session_missing', { stage: 'session_operation', vendorType: 'codex' });
+      throw launchFailure('protocol', 'native_session_missing', ofSession);
+    }
+    if (isThreadOpenElsewhere(error)) {
+      throw launchFailure('protocol', 'session_open_elsewhere', { ...ofSession, retryable: true });
     }
     const extra = { retryable: true, stage: 'native_initialization', vendorType: 'codex' } as const;
     throw launchFailure('protocol', 'native_initialization_failed', extra, error);

@@ -38,6 +38,10 @@ export class CodexJsonRpcError extends Error {
   }
 }
 
+/** One process at a time writes to a thread, be it a terminal's. */
+export const isThreadOpenElsewhere = (failure: unknown): boolean =>
+  failure instanceof CodexJsonRpcError && failure.message.endsWith('already has an active writer');
+
 /** Requests, answers and notifications in both directions, one JSON text a line. */
 export class CodexJsonRpcConnection {
   readonly #writer: LineWriter;
