@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { useLocale } from '#pages/messages/locale.ts';
@@ -103,6 +103,26 @@ it('asks anew for a picture whose address has run out, and gives up one that is 
   }
   expect(list.find('.ui-shot img').exists()).toBe(false);
   expect(asked()).toBe(2);
+});
+
+it('draws what has left the view and is there again before the page has heard of either', async () => {
+  onTestFinished(() => void vi.unstubAllGlobals());
+  let tell = (_moves: readonly object[]): void => {};
+  const observer = { observe() {}, disconnect() {} };
+  vi.stubGlobal('IntersectionObserver', function (hear: typeof tell) {
+    tell = hear;
+    return observer;
+  });
+  const { list } = await openList([messageAt(1)]);
+  const [away, here] = [false, true].map((isIntersecting) => ({ isIntersecting, boundingClientRect: { height: 40 } }));
+  for (const moves of [
+    [here!, away!],
+    [away!, here!],
+  ]) {
+    tell(moves);
+    await flushPromises();
+    expect(list.text().includes('Message 1')).toBe(moves.at(-1) === here);
+  }
 });
 
 it('asks once for the state of each message', async () => {
