@@ -30,10 +30,12 @@ export function groupByDirectory(entries: readonly SessionIndexEntry[], style: P
   return [...groups.values()];
 }
 
-/** Everything that was started without a folder of its own. */
+/** The key of everything that was started without a folder of its own. */
+export const RECENT = 'recent';
+
 export const recentGroup = (entries: readonly SessionIndexEntry[]): DirectoryGroup => ({
-  tieBreaker: 'recent',
-  displayName: 'recent',
+  tieBreaker: RECENT,
+  displayName: RECENT,
   count: entries.length,
   updatedAtMs: entries.reduce((latest, { updatedAtMs }) => Math.max(latest, updatedAtMs), 0),
 });

@@ -107,6 +107,21 @@ describe('pages', () => {
     expect(await index.listSessionGroups(request)).toEqual(refusal('session_index_changed', true));
   });
 
+  test('archived chats without a project are one group, whatever folders were made for them', async () => {
+    const folders = ['/made/new-chat', '/made/new-chat-2', '/home/me', '', '/work/app'];
+    const archived = folders.map((folder, at) => ({ ...entry(`s${at}`, at, folder), archived: true }));
+    const index = indexOf([entry('active', 9, '/made/new-chat-3'), ...archived], {
+      isImplicitWorkingDirectory: (directory) => directory.startsWith('/made/'),
+    });
+    const { items } = dataOf(await index.listSessionGroups({ scope: 'archived', pageSize: 9 }));
+    expect(items.map(({ displayName, count }) => [displayName, count])).toEqual([
+      ['app', 1],
+      ['recent', 4],
+    ]);
+    const ofGroup = { scope: 'archived', workingDirectory: items[1]!.groupKey, pageSize: 9 } as const;
+    expect(idsOf(dataOf(await index.listSessions(ofGroup)))).toEqual(['s3', 's2', 's1', 's0']);
+  });
+
   test('a folder is named by its group or as it was stored, however long it is', async () => {
     const long = `/${'文件夹'.repeat(60)}`;
     const entries = [entry('a', 1, long), entry('b', 2, long), entry('home', 3, '/home/me/')];

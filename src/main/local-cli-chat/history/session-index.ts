@@ -19,6 +19,7 @@ import {
   groupKeyOf,
   type IndexedProject,
   inGroupOrder,
+  RECENT,
   recentGroup,
   toGroupItem,
   toSessionItem,
@@ -130,9 +131,11 @@ export class SessionIndex {
     const entries = await this.#visible(snapshot, accountId, vendorType);
     const isActive = request.scope === 'active';
     const inScope = entries.filter(({ archived }) => archived !== isActive);
-    const groups = isActive
-      ? [recentGroup(inScope.filter(this.#isRecent)), ...groupByDirectory(inScope.filter(this.#hasFolder), this.#style)]
-      : groupByDirectory(inScope.filter(hasDirectory), this.#style);
+    const withoutFolder = inScope.filter((entry) => !this.#isInFolder(entry));
+    const groups = [
+      ...(isActive || withoutFolder.length > 0 ? [recentGroup(withoutFolder)] : []),
+      ...groupByDirectory(inScope.filter(this.#isInFolder), this.#style),
+    ];
     const listing = { revision: snapshot.revision, kind: 'groups', scope: request.scope } as const;
     const page = pageOf(inGroupOrder(groups), request, listing, (group) => group);
     return page ? succeeded(answer(page, toGroupItem, snapshot)) : errorResult('invalid_cursor');
@@ -148,13 +151,14 @@ export class SessionIndex {
     const snapshot = await this.#snapshotFor(request);
     if (!snapshot) return errorResult('session_index_changed', undefined, 'protocol', true);
     const entries = await this.#visible(snapshot, accountId, vendorType);
-    if (scope === 'recent') {
+    const isArchived = scope === 'archived';
+    if (scope === 'recent' || (isArchived && workingDirectory === RECENT)) {
+      const withoutFolder = entries.filter((entry) => entry.archived === isArchived && !this.#isInFolder(entry));
       const toItem = (entry: SessionIndexEntry) => ({ ...toSessionItem(entry), workingDirectory: '' });
-      return pageOfSessions(entries.filter(this.#isRecent), request, 'recent:', snapshot, toItem);
+      return pageOfSessions(withoutFolder, request, `${scope}:${workingDirectory ?? ''}`, snapshot, toItem);
     }
-    const isCandidate = scope === 'archived' ? ({ archived }: SessionIndexEntry) => archived : this.#hasFolder;
-    const candidates = entries.filter(isCandidate);
-    if (scope === 'archived' && workingDirectory === undefined) {
+    const candidates = entries.filter(isArchived ? ({ archived }) => archived : this.#hasFolder);
+    if (isArchived && workingDirectory === undefined) {
       return pageOfSessions(candidates, request, 'archived:', snapshot, toSessionItem);
     }
     const directory = workingDirectory === undefined ? undefined : findDirectory(candidates, workingDirectory);
@@ -349,12 +353,11 @@ export class SessionIndex {
     return path === undefined || normalizeWorkingDirectory(path, this.#style) === normalizedWorkingDirectory;
   }
 
-  /** Neither the home nor a folder that nobody chose. */
-  readonly #hasFolder = (entry: SessionIndexEntry): boolean =>
-    !entry.archived && hasDirectory(entry) && !this.#isUnchosen(entry.normalizedWorkingDirectory);
+  /** Neither the home nor one that nobody chose. */
+  readonly #isInFolder = ({ normalizedWorkingDirectory: directory }: SessionIndexEntry): boolean =>
+    directory !== '' && !this.#isUnchosen(directory);
 
-  readonly #isRecent = (entry: SessionIndexEntry): boolean =>
-    !entry.archived && (!hasDirectory(entry) || this.#isUnchosen(entry.normalizedWorkingDirectory));
+  readonly #hasFolder = (entry: SessionIndexEntry): boolean => !entry.archived && this.#isInFolder(entry);
 
   #isUnchosen(directory: string): boolean {
     const isImplicit = () => this.#options.isImplicitWorkingDirectory?.(directory, this.#style) ?? false;
@@ -368,8 +371,6 @@ export class SessionIndex {
     return (entry) => (this.#hasFolder(entry) ? projectOf(entry.normalizedWorkingDirectory) : undefined);
   }
 }
-
-const hasDirectory = (entry: SessionIndexEntry): boolean => entry.normalizedWorkingDirectory !== '';
 
 function pageOfSessions<Item extends SessionListEntry>(
   entries: SessionIndexEntry[],

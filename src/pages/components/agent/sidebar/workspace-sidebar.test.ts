@@ -78,7 +78,7 @@ async function open(
 const titles = (rows: readonly SidebarSessionRow[]) => rows.map(({ title }) => title);
 
 it('sorts sessions into what is pinned, projects and the rest', async () => {
-  const { sidebar } = await open({
+  const { host, sidebar } = await open({
     projects: [
       project('old', 1),
       project('new', 2),
@@ -96,6 +96,10 @@ it('sorts sessions into what is pinned, projects and the rest', async () => {
   expect(sidebar.projects.map(({ displayName }) => displayName)).toEqual(['first', 'new', 'old']);
   expect(sidebar.archivedProjects.map(({ displayName }) => displayName)).toEqual(['old', 'y']);
   expect([titles(sidebar.pinnedSessions), titles(sidebar.recentSessions)]).toEqual([['kept'], ['a']]);
+  host.answers.listSessions = ({ scope, workingDirectory } = { scope: 'recent', pageSize: 1 }) =>
+    succeeded({ ...page, items: [entry(`${scope} ${workingDirectory}`)] });
+  await sidebar.toggleProject(sidebar.archivedRecent!);
+  expect(titles(sidebar.archivedRecent!.sessions)).toEqual(['archived recent']);
 });
 
 it('shows a new chat at once, where it belongs, until the host lists it', async () => {

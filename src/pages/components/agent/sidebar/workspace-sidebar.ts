@@ -166,6 +166,14 @@ export function createWorkspaceSidebarModel() {
     }),
   );
 
+  /** Those without a project are no projects in the archive either. */
+  const archivedRecent = computed(() => {
+    const { groupKey } = recentSelector;
+    if (!chat.groupPages.archived.items.some((group) => group.groupKey === groupKey)) return undefined;
+    const displayName = t('localCliChat.archived');
+    return groupOf({ scope: 'archived', groupKey, displayName, workingDirectory: groupKey }, '', undefined);
+  });
+
   const activeProjectsState = computed<SidebarListState>(() => {
     const { active } = chat.groupPages;
     const { status, error = active.error } = chat.projectCatalog;
@@ -243,6 +251,7 @@ export function createWorkspaceSidebarModel() {
   return reactive({
     projects,
     archivedProjects,
+    archivedRecent,
     pinnedSessions,
     recentSessions,
     activeProjectsState,
