@@ -53,9 +53,9 @@ describe('how a turn ends', () => {
     ],
     ['a result', [assistant('a', [text('Yes')]), result()], 'completed human [user_message, final answer]', 'a'],
     [
-      'a tool without a result',
+      'an agent that was killed within a tool',
       [assistant('a', [text('I look'), toolUse('t')])],
-      'failed human [user_message, progress answer, failed tool_call]',
+      'interrupted human [user_message, progress answer, cancelled tool_call]',
     ],
     [
       'a tool without a result, but an answer',

@@ -338,7 +338,8 @@ export class StoredClaudeTurn {
   }
 
   finish(): UnifiedTurn {
-    const wasCutOff = this.hadNoResponse && !this.commandText && !this.hasAnswer;
+    const hasOpenCall = this.#pendingToolUses.size > 0 && this.#explicitFinals.size === 0;
+    const wasCutOff = hasOpenCall || (this.hadNoResponse && !this.commandText && !this.hasAnswer);
     const rawStatus =
       this.#status ?? (this.#errorDetails.length > 0 ? 'failed' : wasCutOff ? 'interrupted' : 'completed');
     const wasStopped = rawStatus === 'cancelled' || rawStatus === 'interrupted';
