@@ -21,7 +21,8 @@ import type { SessionNotifications } from '../notifications/index.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
 import { deriveProductResources } from '../resources/index.ts';
 
-export interface ChatOperationsOptions extends Interaction, Pick<SessionMutationsOptions, 'selections' | 'resources'> {
+export interface ChatOperationsOptions
+  extends Interaction, Pick<SessionMutationsOptions, 'selections' | 'resources' | 'draftDirectories'> {
   history: History;
   projects: ProjectCoordinator;
   notifications: SessionNotifications;
@@ -41,6 +42,7 @@ export function createChatOperations(chat: Chat, options: ChatOperationsOptions)
       deletionRuntime: interaction,
       selections,
       resources: options.resources,
+      draftDirectories: options.draftDirectories,
     }),
   );
   const isTemporary = temporarySessions.isTemporary.bind(temporarySessions);

@@ -104,7 +104,15 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     markOfficialRuntimesStale: () => execution.configuration.markOfficialSubscriptionCredentialsStale(),
   });
 
-  const joined = { ...sessions, history, resources, projects: projects.coordinator, notifications, credentialChanges };
+  const joined = {
+    ...sessions,
+    history,
+    resources,
+    draftDirectories,
+    projects: projects.coordinator,
+    notifications,
+    credentialChanges,
+  };
   chat.serve(createChatOperations(chat, { ...joined, selections: models.coordinator }));
   chat.serve(createTemporarySessionOperations(chat, joined));
   chat.outlet.setSink(createEventSink(chat, { ...joined, subscription }));

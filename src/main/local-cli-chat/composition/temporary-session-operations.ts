@@ -10,6 +10,7 @@ import type { Infer } from '#shared-types/codec.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { Chat } from '../contract/chat.ts';
 import { type History, SingleFlightOperations } from '../history/index.ts';
+import type { DefaultDraftWorkingDirectory } from '../interaction/default-draft-working-directory.ts';
 import type { Interaction } from '../interaction/index.ts';
 import { type GuardedOperations, ownerOf } from '../ipc/guarded-surface.ts';
 import type { LocalResourceRegistry } from '../resources/index.ts';
@@ -19,13 +20,16 @@ type EndTemporarySessionResult = Infer<typeof endTemporarySessionResultCodec>;
 export interface TemporarySessionOperationsOptions extends Pick<Interaction, 'interaction' | 'permissions'> {
   history: Pick<History, 'index' | 'temporarySessions'>;
   resources: Pick<LocalResourceRegistry, 'revokeDraft' | 'revokeSession'>;
+  draftDirectories: Pick<DefaultDraftWorkingDirectory, 'clear'>;
 }
 
 /** New chats and what is special about those that leave nothing behind. */
 export function createTemporarySessionOperations(
   { account, publishIndex }: Chat,
-  { interaction, permissions, history: { index, temporarySessions }, resources }: TemporarySessionOperationsOptions,
+  options: TemporarySessionOperationsOptions,
 ) {
+  const { interaction, permissions, resources, draftDirectories } = options;
+  const { index, temporarySessions } = options.history;
   const endings = new SingleFlightOperations<EndTemporarySessionResult>();
 
   const end = async (accountId: string, session: SessionRef): Promise<EndTemporarySessionResult> => {
@@ -54,6 +58,7 @@ export function createTemporarySessionOperations(
     }
     temporarySessions.completeEnding(accountId, session);
     index.forgetAcceptedSessionProjection(accountId, session);
+    if (history) await draftDirectories.clear(history.workingDirectory);
     // The list is for the eye: nobody stays in an ended chat until the stores of both agents have been read.
     index.reload().then(publishIndex, () => {});
     return succeeded({ status: 'ended' });

@@ -68,13 +68,15 @@ export interface SessionMutationsOptions extends Pick<
     forgetSessionSelection(caller: RendererAuthorization, session: SessionRef): Promise<void>;
   };
   resources: { forgetSession(session: SessionRef, attachments: readonly string[]): Promise<void> };
+  /** The folders that were made for chats without a project. */
+  draftDirectories: { clear(directory: string): Promise<void> };
 }
 
 /** For the changes to stored sessions, in which the running ones have a part. */
 export function createSessionMutations(
   { account, remoteCaller, publishIndex }: Chat,
   { index, ownership, archiveMetadata, claudeSessions, codexThreads }: History,
-  { selections, resources, ...sessions }: SessionMutationsOptions,
+  { selections, resources, draftDirectories, ...sessions }: SessionMutationsOptions,
 ): SessionMutationService {
   return new SessionMutationService({
     ...sessions,
@@ -85,12 +87,17 @@ export function createSessionMutations(
         await selections.inheritSessionSelection(authorization, source, target);
       },
     },
-    async forget(accountId, session, attachments) {
+    async forget(accountId, deleted, attachments) {
+      const { session, workingDirectory } = deleted;
       const authorization = account.context();
+      const clearFolder = async (): Promise<void> => {
+        if (!(await index.isSharedFolder(deleted))) await draftDirectories.clear(workingDirectory);
+      };
       await Promise.allSettled([
         ownership.forget(accountId, session),
         authorization?.accountId === accountId && selections.forgetSessionSelection(authorization, session),
         resources.forgetSession(session, attachments),
+        clearFolder(),
       ]);
     },
     native: new NativeSessionMutations({ claude: claudeSessions, codex: codexThreads, remoteCaller }),

@@ -90,7 +90,7 @@ describe('a deletion', () => {
     ]);
     expect(both).toMatchObject([done, failure('session_busy')]);
     expect(it.native.delete).toHaveBeenCalledTimes(1);
-    expect(it.forget).toHaveBeenCalledExactlyOnceWith('me', session, ['digest']);
+    expect(it.forget).toHaveBeenCalledExactlyOnceWith('me', it.entry, ['digest']);
     expect(it.deletionRuntime.commitSessionDeletion).toHaveBeenCalledTimes(1);
     expect(it.release).not.toHaveBeenCalled();
     reload.reject(new Error('out of reach'));

@@ -32,8 +32,8 @@ export interface SessionMutationOptions {
   deletionRuntime?: Pick<SessionExecution, 'prepareSessionDeletion' | 'commitSessionDeletion'>;
   claudeArchive: Pick<ClaudeArchiveMetadataStore, 'setArchived'>;
   ownership?: Pick<SessionOwnershipStore, 'upsert'>;
-  /** Forgets what else is on record of a session that was deleted. */
-  forget?: (accountId: string, session: SessionRef, attachments: readonly string[]) => Promise<unknown>;
+  /** Removes what else there is of a session that was deleted. */
+  forget?: (accountId: string, deleted: SessionIndexEntry, attachments: readonly string[]) => Promise<unknown>;
   /** The new session goes on with the model of the old one. */
   forkModelSelection?: { inherit(accountId: string, source: SessionRef, forked: SessionRef): Promise<void> };
   onIndexInvalidated?: (indexRevision: string) => void;
@@ -99,8 +99,8 @@ export class SessionMutationService {
     return this.#inTurn(session, async () => {
       if (this.#isBusy(session)) return errorResult('session_busy');
       if (!isUuidSessionId(session.nativeSessionId)) return errorResult('invalid_request', 'invalid_native_session_id');
-      if (!(await this.#find(session, accountId))) return errorResult('native_session_missing');
-      return this.#delete(session, accountId);
+      const entry = await this.#find(session, accountId);
+      return entry ? this.#delete(entry, accountId) : errorResult('native_session_missing');
     });
   }
 
@@ -139,8 +139,9 @@ export class SessionMutationService {
     });
   }
 
-  async #delete(session: SessionRef, accountId: string | undefined): Promise<VoidResult> {
+  async #delete(entry: SessionIndexEntry, accountId: string | undefined): Promise<VoidResult> {
     const { native, index, deletionRuntime, forget, remoteCaller } = this.#options;
+    const { session } = entry;
     let release: (() => void) | undefined;
     try {
       remoteCaller.check();
@@ -151,7 +152,7 @@ export class SessionMutationService {
       const attachments = await native.delete(session);
       deletionRuntime?.commitSessionDeletion(session);
       if (accountId) index.forgetAcceptedSessionProjection(accountId, session);
-      if (accountId) await forget?.(accountId, session, attachments);
+      if (accountId) await forget?.(accountId, entry, attachments);
     } catch (failure) {
       release?.();
       return mutationErrorResult(failure);

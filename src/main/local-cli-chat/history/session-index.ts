@@ -282,6 +282,14 @@ export class SessionIndex {
     return source?.status === 'available' && !known.some((entry) => isSameSession(entry.session, session));
   }
 
+  /** Whether other sessions work there, whoever has started them: a fork stays where it comes from. */
+  async isSharedFolder({ session, normalizedWorkingDirectory: directory }: SessionIndexEntry): Promise<boolean> {
+    const { entries } = await this.#snapshots.current();
+    return entries.some(
+      (other) => other.normalizedWorkingDirectory === directory && !isSameSession(other.session, session),
+    );
+  }
+
   /** The folder behind the key of a group with active sessions. */
   async resolveActiveWorkingDirectoryGroup(
     groupKey: string,

@@ -5,7 +5,7 @@ import type { PathStyle } from '#app-shared/base/paths.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { errorCode } from '../../kit/errors.ts';
 import { physicalPath } from '../../kit/real-path.ts';
-import { isWithin, normalizeWorkingDirectory } from '../history/working-directories.ts';
+import { isWithin, normalizeWorkingDirectory, styleOfPlatform } from '../history/working-directories.ts';
 
 const NAMES_A_DAY = 1000;
 /** Behind the folder of the program: a day, a chat, and whatever lies in it. */
@@ -60,8 +60,19 @@ export class DefaultDraftWorkingDirectory {
     const path = await folder.path;
     await isFree;
     // The home directory serves where there is no folder.
-    if (folder.isKept) return;
-    await this.#changes
+    if (!folder.isKept) await this.#removeEmpty(path);
+  }
+
+  /** For a chat that was deleted. What its agent has written there is the user's. */
+  async clear(directory: string): Promise<void> {
+    const style = styleOfPlatform();
+    const isOurs = this.isImplicitWorkingDirectory(normalizeWorkingDirectory(directory, style), style);
+    if (isOurs) await this.#removeEmpty(directory);
+  }
+
+  /** With its day, when it was the last one. */
+  #removeEmpty(path: string): Promise<void> {
+    return this.#changes
       .run(async () => {
         await rmdir(path);
         await rmdir(dirname(path));

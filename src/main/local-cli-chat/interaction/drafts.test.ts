@@ -92,6 +92,9 @@ test('the folder of a chat that is left before it begins goes with its agent, un
   agent.resolve();
   await Promise.all([isLeft, leave('sent'), leave('used'), leave('unknown')]);
   expect([sent, used, left, returned].map((path) => existsSync(path!))).toEqual([true, true, false, true]);
+  // Those that were sent are deleted later.
+  await Promise.all([sent!, used!, folder].map((path) => directories.clear(path)));
+  expect([sent, used].map((path) => existsSync(path!))).toEqual([false, true]);
 
   const alone = new DefaultDraftWorkingDirectory({ documentsDirectory: join(folder, 'alone'), homeDirectory: folder });
   await alone.lend('chat');
