@@ -7,6 +7,8 @@ import { TimeoutError } from '#app-shared/base/clock.ts';
 import type { ManagedCliLaunchTarget } from '../../provisioning/index.ts';
 import type { JsonObject } from '../../kit/json.ts';
 import { CodexJsonRpcError } from '../adapters/codex/index.ts';
+import { formatAttachmentPathMarker } from '../adapters/unified/attachment-texts.ts';
+import { findCodexAttachments } from './codex-attachments.ts';
 import { CodexSessionIndexReader } from './codex-index.ts';
 import { RolloutTurnUsage } from './codex-rollout-usage.ts';
 import { readCodexHistoryTurns } from './codex-history-turns.ts';
@@ -240,6 +242,19 @@ describe('a stored thread', () => {
       turns: [turn],
     } = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', { resolveInlineMedia });
     expect(turn!.items).toMatchObject([{ outputSummary: content[0]!.text, resources: [{ resourceId: '3 bytes' }] }]);
+  });
+
+  test('names the files that were sent, and those only', async () => {
+    const rolloutPath = join(codexHome, 'rollout.jsonl');
+    const text = `Look ${formatAttachmentPathMarker('/a "b".txt')}`;
+    const content = [
+      { type: 'text', text },
+      { type: 'local_image', path: '/c.png' },
+    ];
+    const items = ['UserMessage', 'AgentMessage'].map((type) => ({ type, id: type, content }));
+    const log = items.map((item) => JSON.stringify({ payload: { type: 'item_completed', item } }));
+    await writeFile(rolloutPath, log.join('\n'));
+    expect(await findCodexAttachments(rolloutPath)).toEqual(['/a "b".txt', '/c.png']);
   });
 
   test.each([[{}], [{ thread: { id: 'another' } }]])('%j is no answer', async (response) => {

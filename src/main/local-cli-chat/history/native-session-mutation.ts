@@ -149,7 +149,7 @@ export class SessionMutationService {
       if (preparation?.status === 'stop_failed') return errorResult('native_operation_failed', undefined, 'process');
       if (preparation?.status === 'busy' || (!preparation && this.#isBusy(session))) return errorResult('session_busy');
       release = preparation?.release;
-      const attachments = await native.delete(session);
+      const attachments = await native.delete(session, entry.locator);
       deletionRuntime?.commitSessionDeletion(session);
       if (accountId) index.forgetAcceptedSessionProjection(accountId, session);
       if (accountId) await forget?.(accountId, entry, attachments);

@@ -2,6 +2,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RemoteAdmission } from '../contract/ports.ts';
 import { buildClaudeHistoryTurns } from './claude-history-turns.ts';
 import type { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
+import { findCodexAttachments } from './codex-attachments.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 
@@ -33,12 +34,14 @@ export class NativeSessionMutations {
   }
 
   /** Answers what only the session itself held: the digests of pictures, the paths of other attached files. */
-  async delete({ vendorType, nativeSessionId }: SessionRef): Promise<string[]> {
+  async delete({ vendorType, nativeSessionId }: SessionRef, locator?: SessionIndexEntry['locator']): Promise<string[]> {
     const { claude, codex } = this.#options;
     this.#commit();
     if (vendorType === 'claude_code') return claude.deleteSession(nativeSessionId);
+    const hasLog = locator?.kind === 'codex_sqlite';
+    const attachments = hasLog ? await findCodexAttachments(locator.rolloutPath).catch(() => []) : [];
     await codex.deleteThread(nativeSessionId);
-    return [];
+    return attachments;
   }
 
   async setCodexArchived({ nativeSessionId }: SessionRef, archived: boolean): Promise<void> {

@@ -151,7 +151,8 @@ export class LocalResourceRegistry {
       const records: LocalResourceRecord[] = [];
       for (const { resourceId, ...stored } of files) {
         // Others may hold the same picture: it is kept only when nothing speaks against the whole batch any more.
-        const { path, name, fileName, ownedStorageDirectory } = await this.#withPictureKept(stored);
+        const kept = session?.vendorType === 'codex' ? stored : await this.#withPictureKept(stored);
+        const { path, name, fileName, ownedStorageDirectory } = kept;
         const found = await inspectLocalFile(path);
         const includeDisplayPath = ownedStorageDirectory === undefined;
         records.push({
@@ -176,7 +177,7 @@ export class LocalResourceRegistry {
     }
   }
 
-  /** A picture is kept by its content: the session's history brings it along again. */
+  /** A picture is kept by its content: the session's history brings it along again. That of Codex names its path only. */
   async #withPictureKept(stored: FileToRegister): Promise<FileToRegister> {
     const { path, ownedStorageDirectory } = stored;
     if (!ownedStorageDirectory || !isImageType(mimeTypeOfPath(path))) return stored;

@@ -255,6 +255,18 @@ describe('files that the host names', () => {
     expect(await readFile(outside, 'utf8')).toBe('b.txt');
   });
 
+  test('a picture that Codex knows by its path alone is no other session’s, and goes with its own', async () => {
+    const files = [sent('cat.png', Buffer.from('png'))];
+    const thread = { vendorType: 'codex', nativeSessionId: 'thread' } as const;
+    const [ofThread] = dataOf(await resources.registerInputFiles({ files }, WINDOW, thread));
+    await resources.registerInputFiles({ files }, WINDOW, session);
+    await resources.forgetSession(session, [sha256Base64Url(Buffer.from('png'))]);
+    const found = await resources.use(WINDOW, ofThread!.resource.resourceId);
+    expect(found).toMatchObject({ sizeBytes: 3 });
+    await resources.forgetSession(thread, [(found as { canonicalPath: string }).canonicalPath]);
+    expect(await storedCopies()).toBe(0);
+  });
+
   test('a window gets handles of its own for what a paired browser has sent', async () => {
     const path = await file('a.txt');
     const resource = dataOf(await resources.registerTrustedPath({ path, owner: browser, ownerSession: session }));
