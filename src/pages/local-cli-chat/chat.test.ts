@@ -931,6 +931,22 @@ describe('what is on screen', () => {
     expect(chat.hasEarlierTimelineTurns.value).toBe(false);
   });
 
+  test('what was said in a terminal is there when the user comes back, also in the chats that he opens next', async () => {
+    const host = new FakeHost();
+    const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };
+    const [first, next] = [host.addSession('1'), host.addSession('2')];
+    const { chat } = await open(host);
+    const openedTurns = async (session: typeof first) => {
+      await chat.selectSession({ session: session.ref });
+      await settled();
+      return chat.activeTimelineTurns.value.length;
+    };
+    expect([await openedTurns(first), await openedTurns(next)]).toEqual([0, 0]);
+    for (const session of [first, next]) session.stored = [{ ...turn, turnId: 'elsewhere' }];
+    await chat.recoverFromForeground();
+    expect([chat.activeTimelineTurns.value.length, await openedTurns(first)]).toEqual([1, 1]);
+  });
+
   test('what the reader has gone back to stays when the agent ends its turn', async () => {
     const host = new FakeHost();
     const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };

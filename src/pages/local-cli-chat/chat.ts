@@ -156,6 +156,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     ready: () =>
       Promise.all([selections.loadExecutionSelectionOptions(), operations.loadReminderPreferences(), lookAtShown()]),
     async retryFailed() {
+      // He may have gone on in a terminal.
+      histories.outdate();
       outcomes.lookForDoubtful();
       if (lists.hasFailed()) void lists.reload();
       void permissions.load();

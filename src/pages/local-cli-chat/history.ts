@@ -7,6 +7,7 @@ import type {
   UnifiedError,
   UnifiedTurn,
 } from '#shared-types/local-cli-chat/codecs.ts';
+import { isEqual } from './plain-values.ts';
 import { createReader } from './reader.ts';
 import type { HistoryState } from './records.ts';
 import { mergeEndedTurn, mergeSeenTurns, ownersOfMessages, withoutForeignMessages } from './timeline-merge.ts';
@@ -84,7 +85,9 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     }
     isAwaited = false;
     error.value = undefined;
-    adopt(reply.data);
+    const { turns } = stored.value ?? {};
+    // Most readings bring nothing new, and drawing a conversation takes its time.
+    adopt(isEqual(turns, reply.data.turns) ? { ...reply.data, turns: turns! } : reply.data);
     forgetTold();
     loaded(stored.value!);
     return true;
