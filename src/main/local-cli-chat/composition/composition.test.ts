@@ -214,6 +214,26 @@ test('a temporary session leaves nothing, allows nothing that only stored ones h
   }
 });
 
+test('a chat without a project goes on when its empty folder was tidied away, and leaves none behind', async () => {
+  const chat = await startChat();
+  const { ask, services } = chat;
+  const folders = () => readdir(join(services.documentsFolder, 'Varlune'));
+  await signIn(chat, 'ada');
+  const session = await talk(chat, 'say: hello');
+  await signIn(chat, 'bob');
+  await rm(services.documentsFolder, { recursive: true });
+  await signIn(chat, 'ada');
+  const message = { operationId: operationId(), session, text: 'say: again', resourceIds: [] };
+  dataOf(await ask('localCliChat', 'submitMessage', message));
+  await vi.waitFor(async () => {
+    const { turns } = dataOf(await ask('localCliChat', 'listMessages', { session, itemsView: 'full' }));
+    expect(turns).toHaveLength(2);
+  });
+  expect(await folders()).toHaveLength(1);
+  dataOf(await ask('localCliChat', 'deleteSession', { operationId: operationId(), session }));
+  expect(await folders()).toEqual([]);
+});
+
 test('a session that could not be written down is listed, and kept as soon as that is possible', async () => {
   const chat = await startChat();
   const { ask, home } = chat;

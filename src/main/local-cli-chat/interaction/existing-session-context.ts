@@ -17,6 +17,8 @@ export interface ExistingSessionContextOptions {
   findSession(session: SessionRef): Promise<SessionIndexEntry | undefined>;
   findStoredSelection(session: SessionRef): Promise<SelectionChoice | undefined>;
   findProjectRoot(session: SessionRef, workingDirectory: string): Promise<string | undefined>;
+  /** Made by the program itself for a chat, and made again when the chat goes on. */
+  isOwnFolder(folder: string): boolean;
   resolveDefaultPermissionMode(): Promise<PermissionMode>;
   catalog: Pick<SelectionCatalog, 'normalizeSelection' | 'getProductDefault'>;
 }
@@ -30,12 +32,12 @@ export class ExistingSessionContextResolver {
   }
 
   async resolve(session: SessionRef): Promise<StoredSessionContext | undefined> {
-    const { findSession, findProjectRoot, resolveDefaultPermissionMode } = this.#options;
+    const { findSession, findProjectRoot, isOwnFolder, resolveDefaultPermissionMode } = this.#options;
     const entry = await findSession(session);
     if (!entry) return undefined;
     const { workingDirectory, locator, archived } = entry;
     const projectRoot = await findProjectRoot(session, workingDirectory);
-    const canSend = await isDirectory(workingDirectory);
+    const canSend = isOwnFolder(workingDirectory) || (await isDirectory(workingDirectory));
     return {
       ...(await this.#selectionOf(session)),
       permissionMode: await resolveDefaultPermissionMode(),

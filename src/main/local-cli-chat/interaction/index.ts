@@ -76,6 +76,7 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
       const owned = (await ownership.read(accountId)).sessions.find((entry) => isSameSession(entry.session, session));
       return owned?.projectRoot ?? projects.findRootForDirectory(accountId, workingDirectory);
     },
+    isOwnFolder: runtime.isOwnFolder,
     resolveDefaultPermissionMode,
     catalog: suppliers,
   });

@@ -1,4 +1,5 @@
 /** The processes of the agents, and what they say. */
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import { ClaudePlugins, claudeSubagentSystemPromptAppend, claudeSystemPromptAppend } from '../adapters/claude/index.ts';
@@ -31,7 +32,7 @@ export interface RuntimeOptions extends Pick<
   isUntracked(file: string): Promise<boolean>;
 }
 
-export interface Runtime {
+export interface Runtime extends Pick<RuntimeOptions, 'isOwnFolder'> {
   lifecycle: RuntimeLifecycleManager;
   modelBridge: LocalModelBridgeProcessManager;
   runtimeFactory: NativeRuntimeFactory;
@@ -78,10 +79,17 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
   });
   const runtimeFactory = new NativeRuntimeFactory({
     credentialResolver,
-    launchPort: { launch: (request) => remoteCaller.leave(() => launchPort.launch(request)) },
+    launchPort: {
+      async launch(request) {
+        const { workingDirectory } = request;
+        // Whoever tidies up has not given up the chat that it was made for.
+        if (isOwnFolder(workingDirectory)) await mkdir(workingDirectory, { recursive: true }).catch(() => {});
+        return remoteCaller.leave(() => launchPort.launch(request));
+      },
+    },
     diagnostics,
   });
   const stateOfFolder = async (folder: string): Promise<string | undefined> =>
     (await folderTrust.isKnownAsTrusted(folder)) ? stateOfStartupFiles(folder, folders.home) : undefined;
-  return { lifecycle, modelBridge, runtimeFactory, stateOfFolder };
+  return { lifecycle, modelBridge, runtimeFactory, stateOfFolder, isOwnFolder };
 }
