@@ -48,6 +48,8 @@ beforeAll(async () => {
   await copyFile(fixture('claude-subagent.jsonl'), join(subagents, 'agent-a5ae3181d703f9eaa.jsonl'));
   const calledBy = { toolUseId: 'toolu_101bd9df9de145e2', agentType: 'general-purpose' };
   await writeFile(join(subagents, 'agent-a5ae3181d703f9eaa.meta.json'), JSON.stringify(calledBy));
+  const within = { toolUseId: 'toolu_4e5c88ba85ea4485', parentAgentId: 'a5ae3181d703f9eaa' };
+  await writeFile(join(subagents, 'agent-a3988e4ef44e0fbc5.meta.json'), JSON.stringify(within));
   await copyFile(fixture('claude-compacted-twice.jsonl'), projectPath(`${compacted.nativeSessionId}.jsonl`));
   await copyFile(fixture('claude-resumed.jsonl'), projectPath(`${resumed.nativeSessionId}.jsonl`));
   await copyFile(fixture('claude-scheduled.jsonl'), projectPath(`${scheduled.nativeSessionId}.jsonl`));
@@ -110,12 +112,13 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
     expect(activitySummary?.plan.steps).toMatchObject([{ title: 'First step', status: 'pending' }]);
     expect(contextUsage?.count).toMatchObject({ freshness: 'stale', usedTokens: 4096 });
 
-    const [subagent] = activitySummary!.subagents;
+    const [subagent, within] = activitySummary!.subagents;
     expect(subagent).toMatchObject({ title: 'A small errand', childTranscriptAvailable: true });
+    expect(within).toMatchObject({ title: 'An errand within', status: 'completed' });
     const request = { session: tools, activityId: subagent!.activityId, itemsView: 'full' } as const;
     const inside = await history.operations.listSubagentMessages(request, 1);
     expect(inside.ok && inside.data.map(outline)).toEqual([
-      'completed unknown_native | unsupported | command_execution | Done.',
+      'completed unknown_native | unsupported | command_execution | task | Done.',
     ]);
   });
 

@@ -14,7 +14,7 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
+import { isObject, isText, jsonIn, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { findActivityEvidence } from '../activity/activity-evidence.ts';
 import { removeClaudeSessionLeftovers } from '../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../adapters/unified/context-usage.ts';
@@ -73,7 +73,10 @@ export const claudeSessionStore = {
     const { start, end } = part ? placeOfPart(whole, part) : { start: 0, end: whole.length };
     const before = new Set(whole.slice(0, start));
     const presentationMessages = whole.slice(start, end);
-    const activityMessages = findActivityEvidence(buildActivityMessages(whole, transcript));
+    const activityMessages = [
+      ...findActivityEvidence(buildActivityMessages(whole, transcript)),
+      ...findActivityEvidence(await subagentsOfSubagents(sessionId).catch(() => [])),
+    ];
     const earlierActivityMessages = activityMessages.filter((message) => before.has(message));
     const records = [...new Set([...presentationMessages, ...activityMessages])];
     records.forEach(dropFileCopies);
@@ -156,6 +159,19 @@ async function withoutThoseOfForks(files: string[], sessionId: string): Promise<
     }
   }
   return own;
+}
+
+/** The subagents that others have started: their calls stand in the transcripts of those alone. */
+async function subagentsOfSubagents(sessionId: string): Promise<unknown[]> {
+  const [transcript = ''] = await findTranscripts(sessionId);
+  const folder = join(dirname(transcript), sessionId, 'subagents');
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.meta.json'));
+  const notes = await Promise.all(names.map(async (name) => jsonIn(await readFile(join(folder, name), 'utf8'))));
+  const parents = new Set(notes.flatMap((note) => wordsIn(objectIn(note).parentAgentId) ?? []));
+  const records = await Promise.all([...parents].map((agentId) => getSubagentMessages(sessionId, agentId)));
+  const startsOne = ({ message }: { message: unknown }): boolean =>
+    listIn(objectIn(message).content).some((block) => objectIn(block).name === 'Agent');
+  return records.flat().filter((record) => record.type !== 'assistant' || startsOne(record));
 }
 
 /** Claude Code stores whole files beside the results of its tools. Nobody asks for them, so they stay here. */
