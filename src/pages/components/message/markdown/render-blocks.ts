@@ -95,7 +95,11 @@ const MarkdownBlockView: FunctionalComponent<InSurroundings & { block: MarkdownB
   block,
   blockKey,
   surroundings,
-}) => renderMarkdownBlock(block, blockKey, surroundings);
+}) => {
+  const content = renderMarkdownBlock(block, blockKey, surroundings);
+  // Only markup is text without a paragraph of its own: it stands as written, line by line.
+  return block.type === 'text' ? h('p', { class: 'markup', ...skinned('paragraph') }, [content]) : content;
+};
 MarkdownBlockView.props = ['block', 'blockKey', 'surroundings'];
 
 const plainTags = {
