@@ -1,5 +1,5 @@
 import { constants, type BigIntStats } from 'node:fs';
-import { open, realpath, type FileHandle } from 'node:fs/promises';
+import { lstat, open, realpath, type FileHandle } from 'node:fs/promises';
 import { pathRules } from '#app-shared/base/paths.ts';
 
 export const localPathRules = pathRules(
@@ -18,6 +18,15 @@ export const isSameFile = (a: BigIntStats, b: BigIntStats): boolean => a.dev ===
 export async function realPathWithin(root: string, path: string): Promise<string | undefined> {
   const [realRoot, real] = await Promise.all([realpath(root), realpath(path)]);
   return localPathRules.contains(realRoot, real) ? real : undefined;
+}
+
+/**
+ * Whether this user has made it. In a folder that all users share anybody can place a name that we look for, and turn what
+ * lies below it into links to our files while we clear it away.
+ */
+export async function isOwn(path: string): Promise<boolean> {
+  const status = await lstat(path).catch(() => undefined);
+  return status !== undefined && (!process.getuid || status.uid === process.getuid());
 }
 
 export class FileTooLargeError extends Error {

@@ -4,6 +4,7 @@ import { basename, extname, join } from 'node:path';
 import type { SkillImportSource } from '#shared-types/skills.ts';
 import { checkTree, copyTree, removeTree, TreeBudget } from '../../kit/folder-tree.ts';
 import { isAlive } from '../../kit/process-tree.ts';
+import { isOwn } from '../../kit/safe-files.ts';
 import { type ArchiveKind, unpackArchive } from '../../kit/unpack-archive.ts';
 import { SkillOperationError } from './skill-error.ts';
 import type { SkillStart } from './skill-manifest.ts';
@@ -36,7 +37,8 @@ export async function inOwnFolder<T>(
 export async function removeAbandonedSources(temporaryDirectory: string): Promise<void> {
   for (const name of await readdir(temporaryDirectory).catch(() => [])) {
     const [, owner] = /^varlune-skill-[a-z]+-(\d+)-/.exec(name) ?? [];
-    if (owner && !isAlive(Number(owner))) await removeTree(join(temporaryDirectory, name)).catch(() => {});
+    const path = join(temporaryDirectory, name);
+    if (owner && !isAlive(Number(owner)) && (await isOwn(path))) await removeTree(path).catch(() => {});
   }
 }
 

@@ -19,6 +19,7 @@ import type { OperationRequest } from '../ipc/guarded-surface.ts';
 import { parseGitHubSkillSource } from './github-skill-source.ts';
 import { SkillImportSessionStore } from './import-sessions.ts';
 import { startSkills } from './index.ts';
+import { removeAbandonedSources } from './skill-sources.ts';
 
 type Name = Extract<keyof LocalCliChatChannels, `${string}Skill${string}` | `inspect${string}`>;
 type Data<Result> = Extract<Result, { ok: true }> extends { data: infer Value } ? Value : never;
@@ -368,6 +369,15 @@ test('what an ended program had brought in is taken away, and nothing of one tha
     await mkdir(join(temporary, name, 'content'), { recursive: true });
   await start();
   await vi.waitFor(async () => expect(await readdir(temporary)).toEqual([kept]));
+});
+
+test.skipIf(!process.getuid)('a folder that another user has put beside them is not touched', async () => {
+  const { pid } = spawnSync(process.execPath, ['--version']);
+  await mkdir(join(temporary, `varlune-skill-archive-${pid}-trap`));
+  const user = vi.spyOn(process, 'getuid').mockReturnValue(process.getuid!() + 1);
+  onTestFinished(() => user.mockRestore());
+  await removeAbandonedSources(temporary);
+  expect(await readdir(temporary)).toHaveLength(1);
 });
 
 test('the folder of an import stays while it is read, and not when nobody decides on it', async () => {

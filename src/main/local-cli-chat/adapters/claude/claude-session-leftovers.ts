@@ -1,6 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isOwn } from '../../../kit/safe-files.ts';
 
 /**
  * Beside a transcript, and even when it is told to keep none, Claude Code writes down the plan of a session, what its
@@ -13,7 +14,9 @@ export async function removeClaudeSessionLeftovers(
   if (!/^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(sessionId)) return;
   const store = join(home, '.claude');
   const scratch = process.getuid ? `claude-${process.getuid()}` : 'claude';
-  const byProject = [join(store, 'projects'), join(temporary, scratch), join('/tmp', scratch)];
+  const scratches = [join(temporary, scratch), join('/tmp', scratch)];
+  const areOwn = await Promise.all(scratches.map(isOwn));
+  const byProject = [join(store, 'projects'), ...scratches.filter((_, place) => areOwn[place])];
   const folders = [
     ...['tasks', 'session-env', 'file-history'].map((name) => join(store, name)),
     ...(await Promise.all(byProject.map(foldersIn))).flat(),
