@@ -24,7 +24,7 @@ export async function findScriptProcesses(runtimes: readonly string[], script: s
   return stdout
     .toString('utf8')
     .split(/\r?\n/)
-    .map((line) => /^\s*(\d+)\s+(.+?)\s*$/.exec(line.replaceAll('"', '')))
+    .map((line) => /^(\d+)\s+(.+)$/.exec(line.replaceAll('"', '').trim()))
     .flatMap((found) => (found && commands.includes(found[2]!) ? [Number(found[1])] : []));
 }
 
