@@ -74,6 +74,11 @@ test('it says who it is, and only the host may ask for more', async () => {
   const linkedAgain = once(links, 'connection');
   for (const link of links.clients) link.terminate();
   await linkedAgain;
+  await vi.waitFor(async () => expect(await ask('/health')).toMatchObject([200, { wssConnected: true }]));
+  const [link] = links.clients;
+  await ask('/reload-token', {}, {});
+  await vi.waitFor(async () => expect(await ask('/health')).toMatchObject([200, { wssConnected: true }]));
+  expect([...links.clients]).toEqual([link]);
   expect(readFileSync(file('machine-id'), 'utf8')).toMatch(/^[\da-f-]{36}$/);
 
   const scope = { kind: 'channel', channelId: randomUUID() };

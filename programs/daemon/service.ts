@@ -12,6 +12,7 @@ export class Service {
   readonly #url: string;
   readonly #readToken: () => string;
   #link: WebSocket | undefined;
+  #linkToken = '';
   #pause = SHORTEST_PAUSE_MS;
   #retry: NodeJS.Timeout | undefined;
 
@@ -24,12 +25,18 @@ export class Service {
     return this.#link?.readyState === WebSocket.OPEN;
   }
 
-  /** Opens a link with the present token in place of the one before, and from then on another one for each that ends. */
+  /**
+   * Opens a link with the present token in place of the one before, and from then on another one for each that ends. A link
+   * that has this token stays: everybody on this computer can ask for a new one.
+   */
   connect(): void {
+    const token = this.#readToken();
+    const isUnderWay = this.#link?.readyState === WebSocket.CONNECTING || this.isConnected;
+    if (isUnderWay && token === this.#linkToken) return;
     clearTimeout(this.#retry);
     this.#link?.terminate();
     this.#link = undefined;
-    const token = this.#readToken();
+    this.#linkToken = token;
     if (token === '' || this.#url === '') return;
 
     const link = new WebSocket(this.#url.replace(/^http/, 'ws') + LINK_PATH, {
