@@ -1,4 +1,5 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { uptime } from 'node:os';
 import { join } from 'node:path';
 import { writeFileAtomically } from '../kit/atomic-write.ts';
 
@@ -26,6 +27,11 @@ export class DaemonFiles {
 
   get port(): number {
     return this.#readNumber('port');
+  }
+
+  /** What a power cut has left names a process that has gone, and whose id another one may have by now. */
+  get isPidOutdated(): boolean {
+    return statSync(join(this.folder, 'pid')).mtimeMs < Date.now() - uptime() * 1000;
   }
 
   get machineToken(): string {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -72,14 +72,16 @@ test('a daemon that runs is taken over by the next start, unless it is of anothe
 
 test('files that lead to somebody else by now harm nobody', async () => {
   const requests: string[] = [];
+  let answeredPid: number | undefined;
   const stranger = createServer(({ method, url, headers }, response) => {
     requests.push([method, url, headers.authorization].join(' '));
-    response.end(JSON.stringify({ pid: bystander.pid, version: '0.1.0' }));
+    response.end(JSON.stringify({ pid: answeredPid, version: '1.0.0' }));
   });
   await new Promise<void>((resolve) => void stranger.listen(0, '127.0.0.1', resolve));
   const manager = manage();
   // An editor that has the script open, say.
   const bystander = spawn('tail', ['-f', '/dev/null', manager.files.entry], { stdio: 'ignore' });
+  answeredPid = bystander.pid;
   onTestFinished(() => {
     bystander.kill();
     stranger.close();
@@ -94,6 +96,13 @@ test('files that lead to somebody else by now harm nobody', async () => {
   expect(manager.currentStatus.pid).not.toBe(process.pid);
   await manager.stop();
   expect(isAlive(bystander.pid!)).toBe(true);
+
+  // He has learned the id of a daemon that has ended without clearing up, and taken its port.
+  const { pid } = spawnSync(process.execPath, ['--version']);
+  manager.files.write((answeredPid = pid), (stranger.address() as AddressInfo).port);
+  await manager.start();
+  expect(manager.currentStatus.healthy).toBe(true);
+  expect(manager.currentStatus.pid).not.toBe(pid);
   expect(new Set(requests)).toEqual(new Set(['GET /health ']));
 });
 

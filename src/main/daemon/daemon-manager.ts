@@ -14,7 +14,7 @@ import { membersOf } from '#shared-types/extension-values.ts';
 import { errorMessage } from '../kit/errors.ts';
 import { stopProcessTree } from '../kit/process-tree.ts';
 import { DaemonFiles } from './daemon-files.ts';
-import { findListeningPort, findScriptProcesses, stopForeignTree } from './daemon-processes.ts';
+import { findListeningPort, findScriptProcesses, isOwnProcess, stopForeignTree } from './daemon-processes.ts';
 import { askDaemon, type DaemonAddress } from './daemon-requests.ts';
 import { installRelease, readManifest } from './install-release.ts';
 import { launchDaemon } from './launch-daemon.ts';
@@ -223,7 +223,7 @@ export class DaemonManager {
 
   async #findByFiles(): Promise<RunningDaemon | undefined> {
     const { pid, port } = this.files;
-    return pid && (await this.#askHealth(pid, port)) ? { pid } : undefined;
+    return pid && !this.files.isPidOutdated && (await this.#askHealth(pid, port)) ? { pid } : undefined;
   }
 
   async #findAnswering(pids: readonly number[]): Promise<{ pid: number; port: number } | undefined> {
@@ -304,7 +304,7 @@ export class DaemonManager {
     const answer = await askDaemon({ port }, '/health');
     if (answer.kind !== 'response' || answer.status < 200 || answer.status > 299) return undefined;
     const health = healthCodec.safeParse(answer.body);
-    return health.success && health.data.pid === pid ? health.data : undefined;
+    return health.success && health.data.pid === pid && isOwnProcess(pid) ? health.data : undefined;
   }
 
   async #reloadToken(): Promise<boolean> {

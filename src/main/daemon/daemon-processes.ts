@@ -28,6 +28,16 @@ export async function findScriptProcesses(runtimes: readonly string[], script: s
     .flatMap((found) => (found && commands.includes(found[2]!) ? [Number(found[1])] : []));
 }
 
+/** Whether it lives and is the user's own: anybody on this computer can take the port of one that has ended. */
+export function isOwnProcess(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** The port on which a process listens on this computer alone; 0 when it cannot be told. */
 export async function findListeningPort(pid: number): Promise<number> {
   const tool =
