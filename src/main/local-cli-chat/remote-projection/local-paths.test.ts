@@ -97,6 +97,7 @@ test('long texts take no long time', () => {
     `${'a'.repeat(1_000_000)} b`,
     ':/a)'.repeat(250_000),
     '\\'.repeat(300_000),
+    `${'\\'.repeat(300_000)}a`,
     '/a/b '.repeat(200_000),
     `/a/b ${'a '.repeat(500_000)}`,
     '~a-'.repeat(300_000),

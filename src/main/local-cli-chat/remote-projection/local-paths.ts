@@ -108,10 +108,7 @@ function withoutPaths(text: string, before: string, beginning = beginnings, hasB
 
 /** The name that is left of a path. */
 export function safeBaseName(path: string): string {
-  const name = path
-    .replace(/[/\\]+$/, '')
-    .split(separators)
-    .at(-1)!;
+  const name = path.split(separators).findLast((part) => part !== '') ?? '';
   return name.replace(/[\u0000-\u001f\u007f]/g, '').slice(0, 1024) || 'resource';
 }
 
