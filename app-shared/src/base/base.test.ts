@@ -187,6 +187,12 @@ describe('text', () => {
     ['token: string; token = await next(); token === it', 'token: string; token = await next(); token === it'],
     ['http://localhost:8080/@vite/client', 'http://localhost:8080/@vite/client'],
   ])('%s', (text, expected) => expect(redactCredentialText(text, ['secret', ''])).toBe(expected));
+
+  test('a text full of what may begin a token takes no long time', () => {
+    const before = process.cpuUsage();
+    redactCredentialText('ey-'.repeat(100_000));
+    expect(process.cpuUsage(before).user).toBeLessThan(5_000_000);
+  });
 });
 
 describe('paths', () => {

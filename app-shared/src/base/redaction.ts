@@ -17,7 +17,8 @@ const ADDRESS = /(:\/\/[^\s:@/]*:)[^\s/]+(?=@)/g;
 const KNOWN_TOKENS = new RegExp(
   [
     '-----BEGIN[ A-Z0-9]{0,40} PRIVATE KEY(?: BLOCK)?-----[^-]*(?:-----END[ A-Z0-9]{0,40}-----)?',
-    String.raw`\bey[\w-]{15,}\.ey[\w-]{15,}(?:\.[\w-]*)?`,
+    // The head has no hyphens: with them, a text full of these beginnings would take minutes.
+    String.raw`\bey[A-Za-z0-9]{15,}\.ey[\w-]{15,}(?:\.[\w-]*)?`,
     String.raw`\b(?:A3T[A-Z0-9]|AKIA|ASIA|ABIA|ACCA)[A-Z2-7]{16}\b`,
     String.raw`\b(?:gh[oprsu]|npm|hf|gsk|dop_v1|shp(?:at|ca|pa|ss)|whsec)_[A-Za-z0-9]{30,}`,
     String.raw`\b(?:github_pat_|gl(?:pat|dt|rt|ft|ptt|cbt|agent)-|pypi-AgE|AIza|GOCSPX-|ya29\.|SG\.|hvs\.)[\w.-]{20,}`,
