@@ -17,7 +17,7 @@ export function diffLinesOf(diff: string): DiffLine[] {
     if (text.startsWith('@@')) {
       isInText = true;
       // Of a merge with conflicts there are several old files.
-      const [, oldStart, newStart] = /^@@+ -(\d+)\S* (?:-\S+ )*\+(\d+)/.exec(text) ?? [];
+      const [, oldStart, newStart] = /^@@+ -(\d+)(?:,\d+)? (?:-\S+ )*\+(\d+)/.exec(text) ?? [];
       [before, now] = [Number(oldStart ?? 1), Number(newStart ?? 1)];
       return { text, kind: 'place' };
     }

@@ -72,6 +72,9 @@ test('a line that begins like the head of a diff is a change all the same', () =
       .join(' '),
   ).toBe('head head head head place removed7 added9 plain10 head head');
   expect(diffLinesOf('diff --cc x\n@@@ -8,3 -9,3 +20,7 @@@\n++<<<<<<< HEAD')[2]).toMatchObject({ number: 20 });
+  const before = process.cpuUsage();
+  diffLinesOf(`@@ -${'0'.repeat(200_000)}`);
+  expect(process.cpuUsage(before).user).toBeLessThan(5_000_000);
 });
 
 test('a picture grows around the pointer, within limits, and falls back into place', () => {
