@@ -1,4 +1,6 @@
 import { randomBytes, randomUUID } from 'node:crypto';
+import { rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { chromium } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findBrowser } from '#desktop/chromium/program.ts';
@@ -78,6 +80,23 @@ async function answer(
   return question!;
 }
 
+/** Sends the first message of a new chat in the project. */
+async function begin(text: string): Promise<RemoteSessionRef> {
+  const { suppliers } = await ask('listExecutionSelectionOptions', {});
+  const supplier = suppliers.find(({ displayName }) => displayName === 'Workshop')!;
+  const { items: projects } = await ask('listProjects', { pageSize: 10 });
+  const { draftId } = await ask('createDraftSession', {
+    ...operation(),
+    supplierId: supplier.supplierId,
+    modelId: supplier.models!.find(({ displayName }) => displayName === 'claude-sonnet-5')!.modelId,
+    permissionMode: 'ask',
+    projectId: projects[0]!.projectId,
+  });
+  const sent = await ask('submitMessage', { ...operation(), draftId, text, resourceIds: [] });
+  if (sent.status !== 'accepted') throw new Error(JSON.stringify(sent));
+  return sent.session;
+}
+
 test('a paired browser starts a chat, answers its question and reads what came of it', async () => {
   phone = await pair('Ann’s phone');
   phone.follow({
@@ -86,24 +105,7 @@ test('a paired browser starts a chat, answers its question and reads what came o
   });
   await expect.poll(() => state?.capabilities.claude_code.availability).toBe('available');
 
-  const { suppliers } = await ask('listExecutionSelectionOptions', {});
-  const supplier = suppliers.find(({ displayName }) => displayName === 'Workshop')!;
-  const { items: projects } = await ask('listProjects', { pageSize: 10 });
-  const draft = await ask('createDraftSession', {
-    ...operation(),
-    supplierId: supplier.supplierId,
-    modelId: supplier.models!.find(({ displayName }) => displayName === 'claude-sonnet-5')!.modelId,
-    permissionMode: 'ask',
-    projectId: projects[0]!.projectId,
-  });
-  const sent = await ask('submitMessage', {
-    ...operation(),
-    draftId: draft.draftId,
-    text: 'write: notes.md From afar\nsay: It is written.',
-    resourceIds: [],
-  });
-  if (sent.status !== 'accepted') throw new Error(JSON.stringify(sent));
-  const { session } = sent;
+  const session = await begin('write: notes.md From afar\nsay: It is written.');
   const question = await answer(session, { kind: 'permission', decision: 'allow_once' });
   expect(question).toMatchObject({ kind: 'permission', subject: 'file_change', targetName: 'notes.md' });
   await expect.poll(() => runtime(session.nativeSessionId)?.currentTurn?.status, PATIENT).toBe('completed');
@@ -150,6 +152,15 @@ test('it sends a file along, and reads what the agent has made', async () => {
   expect(Buffer.from(await phone.download(files[1]!.capability!)).toString()).toContain('Afar');
   await desk.workbench.waitForAnswer('Two files.');
   await desk.workbench.turns.last().getByText('photos.zip').waitFor();
+});
+
+test('in a folder with programs of its own it works without them, and waits for nobody at this computer', async () => {
+  const servers = join(desk.project, '.mcp.json');
+  writeFileSync(servers, '{}');
+  const session = await begin('say: Nobody was asked.');
+  await expect.poll(() => runtime(session.nativeSessionId)?.currentTurn?.status, PATIENT).toBe('completed');
+  expect(await desk.page.getByRole('dialog').count()).toBe(0);
+  rmSync(servers);
 });
 
 test('it stays when the page loads anew, and finds its way back when the program does', async () => {

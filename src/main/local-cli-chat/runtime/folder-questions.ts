@@ -3,11 +3,10 @@ import { folderTrustChannels } from '#shared-types/desktop-channels.ts';
 import { serveDesktopFamily } from '../../desktop-channels.ts';
 import type { Chat } from '../contract/chat.ts';
 
-/** Asks the user at this computer whether he trusts a folder. A paired browser cannot answer for him. */
+/** Asks the user at this computer whether he trusts a folder. */
 export function startFolderQuestions({
   desktop: { channels, mainWindow },
   account,
-  remoteCaller,
 }: Chat): (folder: string) => Promise<boolean | undefined> {
   const open = new Map<string, (isTrusted: boolean | undefined) => void>();
   const tell = (folder: string): unknown => mainWindow.push(channelOf('folderTrust', 'asked'), folder);
@@ -21,7 +20,6 @@ export function startFolderQuestions({
   account.onEnd(() => [...open.keys()].forEach((folder) => answer({ folder })));
 
   return async (folder) => {
-    if (remoteCaller.current()) return undefined;
     const { promise, resolve } = Promise.withResolvers<boolean | undefined>();
     open.set(folder, resolve);
     tell(folder);

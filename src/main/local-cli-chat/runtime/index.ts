@@ -60,7 +60,8 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
   });
   const launchPort = new CompositeNativeLaunch({
     ...launch,
-    isTrustedFolder: (folder) => folderTrust.isTrusted(folder),
+    isTrustedFolder: ({ workingDirectory, isForBrowser }) =>
+      isForBrowser ? folderTrust.isKnownAsTrusted(workingDirectory) : folderTrust.isTrusted(workingDirectory),
     diagnostics,
     codexHome: folders.codexHome,
     codexProcessManager: new CodexProcessManager(),
@@ -82,9 +83,10 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
     launchPort: {
       async launch(request) {
         const { workingDirectory } = request;
+        const isForBrowser = remoteCaller.current() !== undefined;
         // Whoever tidies up has not given up the chat that it was made for.
         if (isOwnFolder(workingDirectory)) await mkdir(workingDirectory, { recursive: true }).catch(() => {});
-        return remoteCaller.leave(() => launchPort.launch(request));
+        return remoteCaller.leave(() => launchPort.launch({ ...request, isForBrowser }));
       },
     },
     diagnostics,

@@ -22,7 +22,7 @@ export async function launchClaude(
   const { diagnosticId, operation } = request;
   const route = request.credentialSnapshot.withRoute(readRoute);
   const session = output.nameSession(request.nativeSessionId ?? randomUUID());
-  const isFolderTrusted = await options.isTrustedFolder(request.workingDirectory);
+  const isFolderTrusted = await options.isTrustedFolder(request);
   const bridge = route.needsBridge ? await startBridge(options) : undefined;
   const readings = await createReadings(request, options, output, route.contextWindowTokens, session.nativeSessionId);
   const runtime = new ClaudeRuntime({

@@ -15,6 +15,8 @@ import type { ClaudeSessionStore, LocalModelBridge } from './claude-ports.ts';
 export interface NativeLaunchRequest extends RuntimeLaunchRequest, RuntimeCallbacks {
   /** Belongs to the launch from now on. */
   credentialSnapshot: CredentialSnapshot;
+  /** Nobody at this computer may be there to answer a question. */
+  isForBrowser?: boolean;
 }
 
 export interface NativeLaunchOptions {
@@ -32,7 +34,7 @@ export interface NativeLaunchOptions {
   claudeSessions: ClaudeSessionStore;
   claudePlugins: ClaudePlugins;
   /** Whether the hooks, helpers and servers that a folder brings along may run. */
-  isTrustedFolder: (folder: string) => Promise<boolean>;
+  isTrustedFolder: (request: Pick<NativeLaunchRequest, 'workingDirectory' | 'isForBrowser'>) => Promise<boolean>;
   loadClaudeSkillDisplayNames: () => Promise<ItemResolvers['resolveClaudeSkillDisplayName']>;
   resolveMcpServerDisplayName?: (serverName: string) => string | undefined;
   claudeSystemPromptAppend?: string;
