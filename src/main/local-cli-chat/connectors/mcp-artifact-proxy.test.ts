@@ -151,6 +151,11 @@ test('events are found wherever the pieces of a stream end', async () => {
   }
 });
 
+test('an event without an end ends the stream, before the memory', async () => {
+  const pieces = Array.from({ length: 80 }, () => Buffer.alloc(1024 * 1024, 'a'));
+  await expect(Readable.from(eventsIn(Readable.from(pieces))).toArray()).rejects.toThrow('mcp_message_too_large');
+});
+
 test('only who was given a way may use it, and the server’s keys stay behind it', async () => {
   const { stage, server, reports } = await start();
   const route = stage();

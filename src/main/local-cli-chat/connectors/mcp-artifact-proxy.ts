@@ -7,10 +7,17 @@ import { pipeline } from 'node:stream/promises';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { utf8Length } from '#app-shared/base/text.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
+import { readBody } from '../../kit/download.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import { jsonIn, objectIn } from '../../kit/json.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
-import { AnswerRewriter, eventsIn, type Materialize, trackedRequest } from './mcp-message-rewriting.ts';
+import {
+  AnswerRewriter,
+  eventsIn,
+  LONGEST_MESSAGE,
+  type Materialize,
+  trackedRequest,
+} from './mcp-message-rewriting.ts';
 import type { ServerStarts } from './server-starts.ts';
 import {
   createProxyReport,
@@ -252,11 +259,13 @@ export class McpArtifactProxy {
     response.writeHead(answer.status, passed.flat());
     // The first part of the body may come much later.
     response.flushHeaders();
-    const body = Readable.from(answer.body ?? []);
     const type = answer.headers.get('content-type') ?? '';
     if (rewriter && type.includes('application/json')) {
-      response.end(rewriter.rewriteJson(await text(body)));
-    } else if (type.includes('text/event-stream')) {
+      const message = await readBody(answer, LONGEST_MESSAGE);
+      return void response.end(rewriter.rewriteJson(message.toString()));
+    }
+    const body = Readable.from(answer.body ?? []);
+    if (type.includes('text/event-stream')) {
       await pipeline(body, (chunks) => this.#events(chunks, response, rewriter, hasAnswered), response);
     } else await pipeline(body, response);
   }

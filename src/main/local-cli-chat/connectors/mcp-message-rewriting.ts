@@ -87,21 +87,28 @@ export class AnswerRewriter {
   }
 }
 
+/** More than any picture has. A server that goes on would fill the memory of the program. */
+export const LONGEST_MESSAGE = 64 * 1024 * 1024;
+
 /** The events of a stream, each with the blank line that ends it. What is left at the end may lack it. */
 export async function* eventsIn(chunks: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
   const decoder = new TextDecoder();
   // A picture is one event of many megabytes: what has been searched is not touched again until the event is whole.
   const searched: string[] = [];
+  let searchedLength = 0;
   let rest = '';
   for await (const chunk of chunks) {
+    if (searchedLength > LONGEST_MESSAGE) throw new Error('mcp_message_too_large');
     rest += decoder.decode(chunk, { stream: true });
     let start = 0;
     for (const { 0: boundary, index } of rest.matchAll(/\r?\n\r?\n/g)) {
       yield searched.splice(0).join('') + rest.slice(start, index) + boundary;
       start = index + boundary.length;
+      searchedLength = 0;
     }
     const mayBeginBoundary = Math.max(start, rest.length - 3);
     searched.push(rest.slice(start, mayBeginBoundary));
+    searchedLength += mayBeginBoundary - start;
     rest = rest.slice(mayBeginBoundary);
   }
   rest = searched.join('') + rest + decoder.decode();
