@@ -40,7 +40,7 @@ async function signOut(): Promise<void> {
   await part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
 }
 
-test('somebody signs in by keyboard alone, and no token lies readable on the disk', async () => {
+test('somebody signs in by keyboard alone, and neither a token nor an answer of the service lies readable on the disk', async () => {
   const { keyboard } = desk.page;
   await pressByKeyboard('localCliWorkspaceSidebar-login');
   await part('loginPanel-body').locator('input:focus').waitFor();
@@ -53,7 +53,8 @@ test('somebody signs in by keyboard alone, and no token lies readable on the dis
   const { requests } = desk.surroundings.service;
   const { authorization } = requests.findLast(({ path }) => path.endsWith('/subscription/plans'))!.headers;
   const signature = authorization!.split('.').at(-1)!;
-  const search = spawnSync('grep', ['-rlF', '--exclude-dir=node', '-e', signature, desk.profile], { encoding: 'utf8' });
+  const texts = ['-e', signature, '-e', EMAIL];
+  const search = spawnSync('grep', ['-rlF', '--exclude-dir=node', ...texts, desk.profile], { encoding: 'utf8' });
   expect([search.status, search.stdout]).toEqual([1, '']);
 });
 

@@ -111,6 +111,8 @@ export function browserFlags({ appId, profileDirectory, headless, relay, neededH
     '--disable-gpu',
     '--disable-search-engine-choice-screen',
     '--disable-sync',
+    // What the online service answers, messages among it, would outlast the sign-in there.
+    '--disk-cache-size=1',
     // A hidden window goes on working: sessions run, tokens are renewed.
     '--disable-background-timer-throttling',
     '--disable-renderer-backgrounding',
