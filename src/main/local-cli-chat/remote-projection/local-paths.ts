@@ -124,7 +124,8 @@ export function pathStartOffset(text: string, before = ''): number | undefined {
   return undefined;
 }
 
-const quoted = /("(?:[^"\\]|\\.)*"?|'[^']*'?)|[^"']+/gs;
+/** Behind each of these something else may begin to run. */
+const commandPart = /[^;&|$`(){}<>]+/g;
 
 /** Replaces paths by the names at their ends. It finds those that it knows, and whatever looks like one. */
 export class PathRedaction {
@@ -150,15 +151,20 @@ export class PathRedaction {
     return isNew ? new PathRedaction(known.toReversed()) : this;
   }
 
-  text(text: string, hasBlanks?: boolean): string {
+  text(text: string, { before = '', hasBlanks }: { before?: string; hasBlanks?: boolean } = {}): string {
     if (!separators.test(text)) return text;
-    const known = this.#pattern ? withoutPaths(text, '', this.#pattern, hasBlanks) : text;
-    return withoutPaths(known, '', beginnings, hasBlanks);
+    const known = this.#pattern ? withoutPaths(text, before, this.#pattern, hasBlanks) : text;
+    return withoutPaths(known, before, beginnings, hasBlanks);
   }
 
-  /** Who allows a command has to see all that it does: there a blank ends a path that has no quotes around it. */
+  /**
+   * Who allows a command has to see all that it does. In quotes there can be another command, so that a blank ends a path
+   * there too.
+   */
   command(text: string): string {
-    return text.replace(quoted, (part, inQuotes?: string) => this.text(part, inQuotes !== undefined));
+    return text.replace(commandPart, (part, place: number) =>
+      this.text(part, { before: beforeOf(text.slice(0, place)), hasBlanks: false }),
+    );
   }
 
   /** Of a piece of a text that goes on. */
