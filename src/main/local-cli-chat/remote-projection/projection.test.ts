@@ -46,7 +46,7 @@ const items: UnifiedContentItem[] = [
     itemId: '3',
     type: 'command_execution',
     callId: 'c',
-    command: `ls ${HOME}/`,
+    command: `ls ${HOME}/ \u202e`,
     workingDirectory: HOME,
     error,
   },
@@ -118,7 +118,7 @@ test('a history tells everything but the places of this computer, and nothing of
   expect(shown!.items).toMatchObject([
     { parts: [{ resource: { name: 'file' } }] },
     { parts: [{ text: 'See a.txt' }], citations: [{ text: 'ann secret' }, { uri: 'https://a.b/c' }] },
-    { command: 'ls ann secret', error: { message: 'No x' } },
+    { command: 'ls ann secret \\u{202e}', error: { message: 'No x' } },
     { childSessions: [claude] },
     { changes: [{ diff: '--- b.txt\n@@\n-- x\n+y' }] },
     { request: { targetName: 'b.txt', reason: 'ann secret' } },

@@ -1,3 +1,4 @@
+import { visibleText } from '#app-shared/base/visible-text.ts';
 import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import type {
   ActivityEntry,
@@ -112,7 +113,7 @@ export class RemoteProjection {
 
   #isTellable = (value: string): boolean => value.length <= IDENTIFIER_MAXIMUM && this.text(value) === value;
 
-  #command = (command: string): string => this.#paths.command(command);
+  #command = (command: string): string => this.#paths.command(visibleText(command));
 
   /** These members, as far as they hold something, without paths. */
   #told<Record extends object, Key extends keyof Record>(record: Record, ...keys: Key[]): Pick<Record, Key> {

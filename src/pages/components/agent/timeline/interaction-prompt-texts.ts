@@ -1,7 +1,7 @@
 /** What the prompt above the composer says of a request. */
+import { visibleText } from '#app-shared/base/visible-text.ts';
 import type { InteractionRequest, InteractionRequestOf } from '#shared-types/local-cli-chat/codecs.ts';
 import type { Translate } from '#pages/messages/locale.ts';
-import { visibleText } from './visible-text.ts';
 
 export interface PromptDetail {
   /** Words, with "{value}" where the command stands. */
