@@ -43,6 +43,13 @@ test.each([
   expect(ask).toHaveBeenCalledTimes(isAsked ? 1 : 0);
 });
 
+test.skipIf(process.platform === 'win32')('settings that are a pipe are not waited for', async () => {
+  await mkdir(join(home, 'work/app/.claude'));
+  execFileSync('mkfifo', [join(home, 'work/app/.claude/settings.json')]);
+  expect(await start().isTrusted(join(home, 'work/app'))).toBe(false);
+  expect(ask).toHaveBeenCalledTimes(1);
+});
+
 test('permissions are no question where Claude Code has noted them, but where they came with the folder', async () => {
   const app = join(home, 'work/app');
   const git = (...args: string[]) => execFileSync('git', ['-C', app, ...args]);

@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { constants, existsSync } from 'node:fs';
+import { open, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { SerialQueue, SingleFlight } from '#app-shared/base/queues.ts';
 import { writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isObject, isTextList, jsonIn, objectIn } from '../../kit/json.ts';
 import { realPathOf } from '../../kit/real-path.ts';
-import { localPathRules } from '../../kit/safe-files.ts';
+import { localPathRules, readBounded } from '../../kit/safe-files.ts';
 
 export interface FolderTrustOptions {
   readonly home: string;
@@ -74,7 +74,7 @@ export class FolderTrust {
 
   /** What came with a repository or an archive may allow anything. */
   async #isNotedHere(settings: string): Promise<boolean> {
-    const read = await readJson(settings);
+    const read = await readSettings(settings).catch(() => undefined);
     const isNoted = isObject(read) && Object.keys(read).every((key) => NOTED_SETTINGS.has(key));
     return isNoted && this.#options.isUntracked(settings);
   }
@@ -104,6 +104,14 @@ async function trustedByClaude(home: string): Promise<string[]> {
   return Object.entries(objectIn(projects))
     .filter(([, project]) => isObject(project) && project.hasTrustDialogAccepted === true)
     .map(([folder]) => folder);
+}
+
+const MOST_SETTINGS_BYTES = 1024 * 1024;
+
+/** What a folder brings along can be a pipe or a link to a device: reading one would never end. */
+async function readSettings(path: string): Promise<unknown> {
+  await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  return (await file.stat()).isFile() ? jsonIn(String(await readBounded(file, MOST_SETTINGS_BYTES))) : undefined;
 }
 
 const readJson = async (path: string): Promise<unknown> => jsonIn(await readFile(path, 'utf8').catch(() => ''));
