@@ -132,7 +132,9 @@ export function browserFlags({ appId, profileDirectory, headless, relay, neededH
     `--host-resolver-rules=${hostRules.join(', ')}`,
     // Certificates with this one key pass unchecked.
     ...(relay ? [`--ignore-certificate-errors-spki-list=${relay.key}`] : []),
+    // Else a bar above every page warns of the flags.
+    '--test-type',
     // Chromium refuses its sandbox to the administrator.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
   ];
 }
