@@ -8,6 +8,7 @@ const posix = {
   SHELL: '() { :; }',
   API_KEY: 'secret',
   https_proxy: 'http://p',
+  npm_config_globalconfig: '/etc/npmrc',
 };
 
 test.each<[string, Parameters<typeof customMcpEnvironment>[0], Record<string, string>]>([
@@ -29,7 +30,14 @@ test.each<[string, Parameters<typeof customMcpEnvironment>[0], Record<string, st
   [
     'other systems',
     { platform: 'linux', runtimeFolder: '/node/bin', baseEnv: posix, customEnv: { KEY: 'value', Path: 'x' } },
-    { PATH: '/node/bin:/bin:/usr/bin', HOME: '/home/ada', https_proxy: 'http://p', KEY: 'value', Path: 'x' },
+    {
+      PATH: '/node/bin:/bin:/usr/bin',
+      HOME: '/home/ada',
+      https_proxy: 'http://p',
+      npm_config_globalconfig: '/etc/npmrc',
+      KEY: 'value',
+      Path: 'x',
+    },
   ],
 ])('on %s a server gets only what it needs of the host’s environment', (_, options, expected) => {
   expect(customMcpEnvironment(options)).toEqual(expected);

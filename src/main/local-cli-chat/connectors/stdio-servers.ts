@@ -62,13 +62,20 @@ export interface CustomMcpEnvironmentOptions {
   readonly platform?: NodeJS.Platform;
 }
 
-/** Behind a company's certificate or proxy no package and no service is reached without them. */
+/**
+ * Behind a company's certificate, proxy or registry no package and no service is reached without them. The private
+ * runtime's npm does not find the settings of the user's npm for all its users by itself.
+ */
 const NETWORK_VARIABLES = [
   'ALL_PROXY',
   'HTTPS_PROXY',
   'HTTP_PROXY',
   'NODE_EXTRA_CA_CERTS',
   'NO_PROXY',
+  'NPM_CONFIG_CAFILE',
+  'NPM_CONFIG_GLOBALCONFIG',
+  'NPM_CONFIG_REGISTRY',
+  'NPM_CONFIG_USERCONFIG',
   'SSL_CERT_DIR',
   'SSL_CERT_FILE',
 ];
