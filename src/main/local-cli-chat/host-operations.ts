@@ -1,6 +1,6 @@
 import { hostLocale, message } from '#app-shared/messages/messages.ts';
-import type { DesktopServices } from '#desktop/services/index.ts';
-import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
+import { type DesktopServices, DialogUnavailableError } from '#desktop/services/index.ts';
+import { LocalCliOperationError, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { RendererDiagnostic } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import { physicalPath } from '../kit/real-path.ts';
@@ -18,7 +18,10 @@ export const createHostOperations = ({ desktop, diagnostics }: HostOperationsOpt
   ({
     async selectWorkingDirectory() {
       const title = message(hostLocale(desktop.locale), 'localCliChat.chooseWorkingDirectory');
-      const [chosen] = await desktop.dialogs.open({ title, select: 'folder' });
+      const [chosen] = await desktop.dialogs.open({ title, select: 'folder' }).catch((error: unknown) => {
+        if (!(error instanceof DialogUnavailableError)) throw error;
+        throw new LocalCliOperationError('process', 'file_dialog_unavailable');
+      });
       return succeeded(chosen === undefined ? undefined : { workingDirectory: await physicalPath(chosen) });
     },
 
