@@ -52,7 +52,13 @@ export async function installSystemPackages({ forTests = false } = {}) {
     missing.push(...Object.keys(PACKAGES_FOR_TESTS).filter((name) => !isOnPath(PACKAGES_FOR_TESTS[name])));
   }
   if (missing.length === 0) return;
-  if (process.getuid?.() !== 0 || !isOnPath('apt-get')) giveUp(`Please install: ${missing.join(' ')}`);
+  if (process.getuid?.() !== 0 || !isOnPath('apt-get')) {
+    const command = isOnPath('apt-get') ? ` (sudo apt-get install ${missing.join(' ')})` : '';
+    const other = missing.includes('chromium')
+      ? '\nChrome or Edge will do too: VARLUNE_CHROMIUM can name the program.'
+      : '';
+    giveUp(`Please install: ${missing.join(' ')}${command}${other}`);
+  }
   // A machine without a browser hardly has a desktop, whose file dialogs the program uses.
   if (!isOnPath('zenity') && !isOnPath('kdialog')) missing.push('zenity');
   console.error(`Installing ${missing.join(' ')} …`);

@@ -5,7 +5,8 @@ import { buildProgram } from './build.mjs';
 import { makeScriptRuntime } from './make-script-runtime.mjs';
 import { giveUp, installPackages, installSystemPackages, root, runtime } from './prepare.mjs';
 
-await Promise.all([installPackages(), installSystemPackages()]);
+// In this order: what only the user can install is said before anything begins.
+await Promise.all([installSystemPackages(), installPackages()]);
 const [{ ok, output }] = await Promise.all([buildProgram(), makeScriptRuntime()]);
 if (!ok) giveUp(output);
 

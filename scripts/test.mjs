@@ -7,7 +7,7 @@ import { installPackages, installSystemPackages, root, runQuietly } from './prep
 
 const resultsFolder = join(root, 'dist/test-results');
 
-await Promise.all([installPackages(), installSystemPackages({ forTests: true })]);
+await Promise.all([installSystemPackages({ forTests: true }), installPackages()]);
 await makeScriptRuntime();
 rmSync(resultsFolder, { recursive: true, force: true });
 mkdirSync(resultsFolder, { recursive: true });
