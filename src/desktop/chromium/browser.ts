@@ -34,6 +34,8 @@ const HANDED_OVER = process.platform === 'win32' ? [0, 24] : [0];
 /** The same, or it could not reach that browser. */
 const PROFILE_IN_USE = [...HANDED_OVER, 21];
 const COMPLAINTS_KEPT = 16 * 1024;
+/** It ends the same way where it may not write: one that comes as a snap is kept out of hidden folders. */
+const SHUT_OUT = /Failed to create .+: (?:Permission denied|Read-only file system)/;
 
 /** One running browser process. */
 export class Browser {
@@ -100,7 +102,9 @@ export class Browser {
       const failure = failureOf(process, PROFILE_IN_USE);
       // A pipe that breaks says less than the end of the process.
       const answer = pipe.browser.sendPatiently('Browser.getVersion').catch(() => failure);
-      const handedOver = Promise.all([endWith(PROFILE_IN_USE, process), pipe.closed]).then(() => false);
+      const handedOver = Promise.all([endWith(PROFILE_IN_USE, process), pipe.closed])
+        .then(() => delay(2 * LAST_WORDS_MS))
+        .then(() => false);
       const isOurs = Promise.race([answer.then(() => true), failure, handedOver]);
       if (!(await boundedWait(isOurs, START_TIMEOUT_MS))) {
         void connecting?.then((display) => display?.close());
@@ -242,11 +246,12 @@ function failureOf(child: ChildProcess, peaceful: readonly number[]): Promise<ne
   child.stderr?.on('data', (data: Buffer) => (complaints = (complaints + String(data)).slice(-COMPLAINTS_KEPT)));
   return new Promise((_, reject) => {
     child.once('error', reject);
-    child.once('exit', (code, signal) => {
-      if (peaceful.includes(code ?? -1)) return;
-      const ending = `${child.spawnfile} ended with ${signal ?? `code ${code}`}`;
+    child.once('exit', async (code, signal) => {
       // Its last words may still be on their way.
-      setTimeout(() => reject(new Error([ending, ...reasonIn(complaints)].join(': '))), LAST_WORDS_MS);
+      await delay(LAST_WORDS_MS);
+      if (peaceful.includes(code ?? -1) && !SHUT_OUT.test(complaints)) return;
+      const ending = `${child.spawnfile} ended with ${signal ?? `code ${code}`}`;
+      reject(new Error([ending, ...reasonIn(complaints)].join(': ')));
     });
   });
 }

@@ -14,12 +14,16 @@ test('the browser is the chosen one, else the first known one, else a line that 
     writeFileSync(join(second, name), '');
     chmodSync(join(second, name), 0o755);
   }
-  const PATH = `${first}:${second}`;
+  const snaps = join(folder, 'snap/bin');
+  mkdirSync(snaps, { recursive: true });
+  writeFileSync(join(snaps, 'chromium'), '', { mode: 0o755 });
+  const PATH = `${first}:${snaps}:${second}`;
 
   expect(findBrowser({ PATH })).toBe(join(second, 'chromium'));
   expect(findBrowser({ PATH, VARLUNE_CHROMIUM: join(second, 'mine') })).toBe(join(second, 'mine'));
   expect(() => findBrowser({ PATH, VARLUNE_CHROMIUM: '/nowhere' })).toThrow(BrowserMissingError);
   expect(() => findBrowser({ PATH: first })).toThrow(/apt install chromium/);
+  expect(findBrowser({ PATH: snaps })).toBe(join(snaps, 'chromium'));
 
   const windows = { 'ProgramFiles(x86)': first };
   expect(() => findBrowser(windows, 'win32')).toThrow(/install Chromium, Chrome or Edge/);

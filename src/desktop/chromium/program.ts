@@ -9,7 +9,10 @@ export class BrowserMissingError extends Error {
   override readonly name = 'BrowserMissingError';
 }
 
-const KNOWN_NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable'];
+/** The last one may be a script that starts a snap. */
+const KNOWN_NAMES = ['chromium', 'google-chrome-stable', 'google-chrome', 'microsoft-edge-stable', 'chromium-browser'];
+/** A snap may not write to hidden folders, where its profile is kept. */
+const SNAPS = '/snap/bin/';
 
 const WINDOWS_PROGRAMS = [
   'Chromium/Application/chrome.exe',
@@ -28,8 +31,9 @@ export function findBrowser(environment: Environment, platform = process.platfor
     if (isProgram(chosen)) return chosen;
     throw new BrowserMissingError(`VARLUNE_CHROMIUM names no program: ${chosen}`);
   }
-  const found = usualPlaces(environment, platform).find(isProgram);
-  if (found) return found;
+  const found = usualPlaces(environment, platform).filter(isProgram);
+  const best = found.find((path) => !path.includes(SNAPS)) ?? found[0];
+  if (best) return best;
   const wanted =
     platform === 'linux' ? 'the package "chromium" (sudo apt install chromium)' : 'Chromium, Chrome or Edge';
   throw new BrowserMissingError(`Chromium is missing: install ${wanted}, or name a program in VARLUNE_CHROMIUM.`);
