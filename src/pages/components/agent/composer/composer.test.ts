@@ -95,6 +95,21 @@ describe('writing', () => {
     expect(field().element).not.toBe(element);
   });
 
+  it('a press on its empty parts goes into the field, and leaves who writes there where he is', async () => {
+    const { composer, write, field } = await openComposer();
+    await write('hello');
+    const pressTools = async (): Promise<number | undefined> => {
+      await composer.get('.ui-tools').trigger('pointerdown');
+      await flushPromises();
+      const { element } = field();
+      return document.activeElement === element ? element.selectionStart : undefined;
+    };
+    field().element.blur();
+    expect(await pressTools()).toBe(5);
+    field().element.setSelectionRange(2, 2);
+    expect(await pressTools()).toBe(2);
+  });
+
   it('finds commands behind a slash that begins a word, and keeps the other text', async () => {
     const { write, press, options, chat, field } = await openComposer();
     await write('please /re');
