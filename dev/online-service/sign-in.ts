@@ -17,6 +17,7 @@ interface Grant {
   refresh_token?: string;
 }
 
+const WRONG_CODE = { en: 'The code is not right.', 'zh-Hans': '验证码不正确。' };
 const GOOGLE_USER = 'google.user@example.com';
 
 /** `onCode` is the mailbox of everybody who signs in. */
@@ -25,9 +26,9 @@ export function signInRoutes(tokens: Tokens, onCode: (sent: SignInCode) => void)
   /** Code of the Google sign-in to the challenge that its verifier has to meet. */
   const challenges = new Map<string, string>();
 
-  const grants: Record<string, (grant: Grant) => Reply> = {
-    'urn:varlune:email_otp'({ email = '', code }) {
-      if (!code || sentCodes.get(email) !== code) return refuse('invalid_grant', 'The code is not right.');
+  const grants: Record<string, (grant: Grant, language: keyof typeof WRONG_CODE) => Reply> = {
+    'urn:varlune:email_otp'({ email = '', code }, language) {
+      if (!code || sentCodes.get(email) !== code) return refuse('invalid_grant', WRONG_CODE[language]);
       sentCodes.delete(email);
       return jsonReply(200, tokens.signIn(email));
     },
@@ -50,8 +51,9 @@ export function signInRoutes(tokens: Tokens, onCode: (sent: SignInCode) => void)
       onCode({ email, code });
       return {};
     },
-    'POST /api/auth/token': (_, grant: Grant) =>
-      grants[grant.grant_type]?.(grant) ?? refuse('unsupported_grant_type', 'This way to sign in is not known.'),
+    'POST /api/auth/token': ({ headers }, grant: Grant) =>
+      grants[grant.grant_type]?.(grant, headers['accept-language'] === 'zh-Hans' ? 'zh-Hans' : 'en') ??
+      refuse('unsupported_grant_type', 'This way to sign in is not known.'),
     'POST /api/wechat/auth/exchange': (_, { auth_code }: { auth_code: string }) =>
       tokens.signIn(`${auth_code}@wechat.example.com`),
 

@@ -1,6 +1,7 @@
 import { fetchInTime } from '#pages/client/fetch-in-time.ts';
 import { serverOrigin } from '#pages/client/service-origin.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
+import { useLocale } from '#pages/messages/locale.ts';
 import { apiErrorOf } from './api-error.ts';
 import { isTokenResponse, type TokenResponse } from './tokens.ts';
 
@@ -28,9 +29,10 @@ export async function sendEmailOtp(request: { email: string }): Promise<unknown>
 const answerLimit = 30_000;
 
 function post(path: string, body: URLSearchParams | object): Promise<Response> {
-  const content =
+  const content: RequestInit =
     body instanceof URLSearchParams
-      ? { body }
+      ? // What is refused is told to the user in the words of the service.
+        { headers: { 'Accept-Language': useLocale().locale.value }, body }
       : { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   return fetchInTime(serverOrigin + path, { method: 'POST', ...content }, answerLimit);
 }
