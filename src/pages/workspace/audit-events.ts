@@ -52,7 +52,7 @@ export interface AuditDay {
 
 /** One group for each run of events of the same day. */
 export function groupByDay(events: readonly AuditEvent[], now = new Date()): readonly AuditDay[] {
-  const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
+  const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
   const calendar = new Intl.DateTimeFormat();
   const yesterday = new Date(now.getFullYear(), now.getMonth(), now.getDate() - 1).toDateString();
   const groups: { label: string; entries: AuditDay['entries'][number][] }[] = [];
