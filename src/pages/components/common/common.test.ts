@@ -148,6 +148,13 @@ it('the dialog frame reports; while it works it only closes where that is allowe
   ]);
 });
 
+it('Enter answers a dialog that has only one answer', async () => {
+  const props = { modelValue: true, confirmText: 'OK', showCancel: false };
+  mount(ConfirmDialogShell, { props, attachTo: document.body });
+  await flushPromises();
+  expect(document.activeElement?.textContent?.trim()).toBe('OK');
+});
+
 it('the loading figure is highest in the middle of its flight', () => {
   const { actor, shadow } = hopAt((0.105 + 0.91) / 2, -1);
   expect(actor).toContain('-124px');
