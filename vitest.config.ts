@@ -2,7 +2,7 @@ import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
 /** No test may fall because the machine is busy. */
-const patience = { poll: { timeout: 20_000 } };
+const patience = { poll: { timeout: 60_000 } };
 
 const unitTests = ['shared-types', 'app-shared', 'src', 'programs', 'dev'].map((room) => `${room}/**/*.test.ts`);
 

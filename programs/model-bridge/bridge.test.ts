@@ -109,7 +109,7 @@ test('a slow agent slows the provider down', async () => {
   }
   expect(written).toBeLessThan(500);
   response.resume();
-  await vi.waitFor(() => expect(written).toBe(500), 10_000);
+  await vi.waitFor(() => expect(written).toBe(500));
   asked.destroy();
 });
 

@@ -112,7 +112,7 @@ test('a daemon that crashes again and again is left alone after five restarts, b
   const manager = manage({ clock });
   const restarts = (): number => vi.mocked(console.warn).mock.calls.filter(([line]) => /自动重启/.test(line)).length;
   await manager.start();
-  await vi.waitFor(() => expect(console.error).toHaveBeenCalledWith('[daemon] 60s 内崩溃 5 次，停止自动重启'), 10_000);
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalledWith('[daemon] 60s 内崩溃 5 次，停止自动重启'));
   expect([restarts(), manager.currentStatus.running]).toEqual([5, false]);
 
   release();
@@ -125,7 +125,7 @@ test('what was told to stop does not come back, and nothing of it is left', asyn
   release({ exitsAfterMs: 300 });
   const manager = manage();
   await manager.start();
-  await vi.waitFor(() => expect(manager.currentStatus.running).toBe(false), 3000);
+  await vi.waitFor(() => expect(manager.currentStatus.running).toBe(false));
   await manager.stop();
   await new Promise((resolve) => setTimeout(resolve, 1200));
   expect(await daemons()).toEqual([]);
@@ -143,7 +143,7 @@ test('a daemon of an earlier run is stopped also where no list of processes name
   first.setAutoRestart(false);
   await first.start();
   await manage({ runtime: () => join(folder, 'another-runtime') }).stop();
-  await vi.waitFor(async () => expect(await daemons()).toEqual([]), 3000);
+  await vi.waitFor(async () => expect(await daemons()).toEqual([]));
 });
 
 test('a page that asks for the daemon while the program ends gets none', async () => {

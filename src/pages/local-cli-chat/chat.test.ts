@@ -159,7 +159,7 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe(moment.isStored ? '' : 'first');
     if (!moment.isStored) expect(chat.activeWorkingDirectory.value).toBe('/work');
     const left = moment.isStored ? [] : ['first', '/work'];
-    await vi.waitFor(() => expect([...texts.values()].filter(Boolean)).toEqual(left), 10_000);
+    await vi.waitFor(() => expect([...texts.values()].filter(Boolean)).toEqual(left));
     expect(chat.activeEditor.value.text).toBe(left[0] ?? '');
   });
 

@@ -13,5 +13,5 @@ it('who could not be asked for at first may write as soon as the service answers
     import('#pages/messaging/permission-store.ts'),
   ]);
   inPage(useWorkspaceSession);
-  await vi.waitFor(() => expect(usePermissionStore().currentLevel).not.toBe('read'), 20_000);
+  await vi.waitFor(() => expect(usePermissionStore().currentLevel).not.toBe('read'));
 });

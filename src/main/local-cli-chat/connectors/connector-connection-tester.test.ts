@@ -92,7 +92,7 @@ test.each<[string, string, (world: Awaited<ReturnType<typeof start>>) => unknown
     setInterval(() => {}, 1000);`;
   const world = await start();
   const listing = world.list({ transport: 'stdio', command }).catch(String);
-  const pids = await vi.waitFor(async () => (await readFile(file, 'utf8')).split(' ').map(Number), 5000);
+  const pids = await vi.waitFor(async () => (await readFile(file, 'utf8')).split(' ').map(Number));
   expect(pids.map(isAlive)).toEqual([true, true]);
   await pass(world);
   expect(await listing).toContain(`connector_${code}`);

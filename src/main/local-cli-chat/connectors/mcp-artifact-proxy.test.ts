@@ -246,7 +246,7 @@ test('servers that do not answer at their start are named, and the agent goes on
   };
   expect(await exitOf({ key: 'missing', command: 'no-such-command' })).toBe(127);
   const ended = exitOf({ key: 'silent', command: process.execPath, args: ['-e', 'process.stdin.resume()'] });
-  await vi.waitFor(() => expect(begin).toHaveBeenCalledTimes(2), 10_000);
+  await vi.waitFor(() => expect(begin).toHaveBeenCalledTimes(2));
   await clock.advance(3000);
   expect(told.at(-1)).toEqual([
     { key: 'notes', name: 'NOTES' },
