@@ -33,8 +33,7 @@ export function buildClaudeComposerCommands(answers: ClaudeCommandAnswers): Cach
       .filter((skill) => !initialSkills || allNames(skill).some((name) => initialSkills.has(name)));
 
   const found = listIn(objectIn(answers.skills).skills).map(objectIn);
-  const isNew = isInstalledSince(listed, initial);
-  const reloaded = [...skillsIn(found), ...found.flatMap(toClaudeSkill).filter(({ nativeName }) => isNew(nativeName))];
+  const reloaded = [...skillsIn(found), ...found.flatMap(toClaudeSkill).filter(isInstalledSince(listed, initial))];
   const taken = new Set(reloaded.flatMap(allNames));
   const others = skillsIn(listed.filter(({ builtin }) => builtin !== true));
   const skills = [...reloaded, ...others.filter((skill) => !allNames(skill).some((name) => taken.has(name)))];
@@ -48,11 +47,11 @@ export function buildClaudeComposerCommands(answers: ClaudeCommandAnswers): Cach
 }
 
 /** The session's start does not name a skill that came later, but the list that Claude Code tells then does. */
-export function isInstalledSince(listed: readonly JsonObject[], initial: JsonObject): (name: string) => boolean {
+function isInstalledSince(listed: readonly JsonObject[], initial: JsonObject): (skill: CachedCommand) => boolean {
   const initialNames = namesIn(initial.slash_commands);
   const own = listed.filter(({ builtin }) => builtin !== true).map(({ name }) => name);
   const ownNames = namesIn(own.filter(isText));
-  return (name) => initialNames.size > 0 && !initialNames.has(name) && ownNames.has(name);
+  return ({ nativeName }) => initialNames.size > 0 && !initialNames.has(nativeName) && ownNames.has(nativeName);
 }
 
 /** Claude Code names some commands that only a terminal or its own programs can use. */

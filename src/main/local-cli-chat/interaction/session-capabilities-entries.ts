@@ -10,7 +10,7 @@ import { DESCRIPTION, normalizeActivityText, SHORT, TITLE } from '../activity/ac
 import { isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { publicSkillLabel } from '../adapters/claude/claude-skill-identity.ts';
 import { present, timeIn } from '../adapters/native-values.ts';
-import { type ClaudeCommandAnswers, isInstalledSince } from './composer-command-lists.ts';
+import type { ClaudeCommandAnswers } from './composer-command-lists.ts';
 
 /** Belongs to the program itself. */
 const HIDDEN_SERVER = 'varlune_products';
@@ -37,28 +37,25 @@ export function collectSkills(
   );
 }
 
+/** The session's start knows nothing of a skill that was removed or installed since. */
 function availableSkills({ skills, commands, initialization }: ClaudeCommandAnswers): string[] {
   const initial = objectIn(initialization);
   const listed = listIn(objectIn(commands).commands).map(objectIn);
-  const commandNames = Array.isArray(initial.slash_commands)
-    ? listIn(initial.slash_commands).filter(isText)
-    : listed.map(({ name }) => name).filter(isText);
-  const known = Array.isArray(initial.slash_commands) || listed.length > 0 ? new Set(commandNames) : undefined;
+  const namesAtStart = Array.isArray(initial.slash_commands) ? initial.slash_commands.filter(isText) : undefined;
+  const namesNow = listed.length > 0 ? listed.map(({ name }) => name).filter(isText) : namesAtStart;
+  const known = namesNow && new Set(namesNow);
   const inTerminal = new Set(listIn(initial.terminal_slash_commands));
   const byAlias = new Map(
-    listed.flatMap(({ name, aliases }) =>
-      isText(name) && commandNames.includes(name) ? listIn(aliases).map((alias) => [alias, name] as const) : [],
-    ),
+    listed.flatMap(({ name, aliases }) => (isText(name) ? listIn(aliases).map((alias) => [alias, name] as const) : [])),
   );
-  const isNew = isInstalledSince(listed, initial);
-  const found = listIn(objectIn(skills).skills)
-    .map((skill) => objectIn(skill).name)
-    .filter(isText);
-  const candidates = Array.isArray(initial.skills) ? [...listIn(initial.skills), ...found.filter(isNew)] : found;
+  const found = listIn(objectIn(skills).skills).map((skill) => objectIn(skill).name);
+  const candidates = Array.isArray(initial.skills)
+    ? [...listIn(initial.skills), ...found.filter((name) => isText(name) && namesAtStart?.includes(name) === false)]
+    : found;
   const names = candidates
     .filter(isText)
     .map((name) => byAlias.get(name) ?? name)
-    .filter((name) => (known?.has(name) !== false || isNew(name)) && !inTerminal.has(name) && !name.startsWith('__'));
+    .filter((name) => known?.has(name) !== false && !inTerminal.has(name) && !name.startsWith('__'));
   return [...new Set(names.map((name) => publicSkillLabel(name)).filter((label) => label !== undefined))];
 }
 

@@ -13,15 +13,16 @@ import { collectPlugins, collectServers, collectSkills } from './session-capabil
 import { claude, codex, FakeLease, featuredSessions } from './testing/featured-sessions.ts';
 
 it('lists the skills that the session can use or has used, the most used first', () => {
+  const atStart = ['a', 'b', 'doctor', '__x', `skill-${'0'.repeat(32)}`, 'varlune-user-skills:report'];
   const answers = {
-    skills: { skills: ['tidy', 'b', 'a', '__x', 'doctor', 'just-installed'].map((name) => ({ name })) },
+    skills: { skills: ['tidy', 'b', 'a', '__x', 'doctor', 'installed-since', 'unknown'].map((name) => ({ name })) },
     commands: {
-      commands: [{ name: 'tidy', aliases: ['clean'] }, { name: 'a' }, { name: 'b' }, { name: 'just-installed' }],
+      commands: [{ name: 'tidy', aliases: ['clean'] }, ...[...atStart, 'installed-since'].map((name) => ({ name }))],
     },
     initialization: {
-      slash_commands: ['tidy', 'a', 'b', 'doctor', '__x', `skill-${'0'.repeat(32)}`, 'varlune-user-skills:report'],
+      slash_commands: ['tidy', 'removed-since', ...atStart],
       terminal_slash_commands: ['doctor'],
-      skills: ['clean', 'b', 'a', 'doctor', '__x', 'gone', `skill-${'0'.repeat(32)}`, 'varlune-user-skills:report'],
+      skills: ['clean', 'removed-since', 'gone', ...atStart],
     },
   };
   const used = (capabilityKey: string, invocationCount: number) => ({
@@ -34,7 +35,7 @@ it('lists the skills that the session can use or has used, the most used first',
     'old 3 false',
     'b 1 true',
     'a 0 true',
-    'just-installed 0 true',
+    'installed-since 0 true',
     'report 0 true',
     'tidy 0 true',
   ]);
