@@ -4,13 +4,14 @@ import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } fro
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { PassThrough } from 'node:stream';
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { delay, TimeoutError } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { AccountStore } from './account-store.ts';
 import { writeFileAtomically } from './atomic-write.ts';
 import { readBody, saveBody } from './download.ts';
 import { withDirectLoopback, withSearchPath } from './environment.ts';
+import { FolderLooks } from './folder-looks.ts';
 import { ClosedPipeError, LineWriter, readLines } from './lines.ts';
 import { PendingRequests } from './pending-requests.ts';
 import { asTreeRoot, isAlive, stopProcessTree } from './process-tree.ts';
@@ -297,3 +298,21 @@ test.each([
 ])('no proxy is asked for this computer, nor for what the user excepts: %o', (env, hosts) =>
   expect(withDirectLoopback(env).NO_PROXY).toBe(hosts),
 );
+
+test('a share that does not answer holds up nobody, gets one look, and counts again as soon as it does', async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const share = Promise.withResolvers<boolean>();
+  const look = vi.fn(async (path: string) => (path.startsWith('/net/share') ? share.promise : true));
+  const looks = new FolderLooks(look);
+  const findAll = () => Promise.all(['/net/share/a', '/net/share/b/c', '/net/own'].map((path) => looks.find(path)));
+  const [first] = await Promise.all([findAll(), vi.advanceTimersByTimeAsync(1000)]);
+  expect([first, await findAll()]).toEqual(Array(2).fill([undefined, undefined, true]));
+  expect(look.mock.calls.filter(([path]) => path.startsWith('/net/share'))).toEqual([['/net/share']]);
+
+  const onReturn = vi.fn<() => void>();
+  looks.onReturn(onReturn);
+  share.resolve(true);
+  await vi.waitFor(() => expect(onReturn).toHaveBeenCalledOnce());
+  expect(await findAll()).toEqual([true, true, true]);
+});

@@ -10,6 +10,7 @@ import { RepeatedItems } from '#shared-types/local-cli-chat/repeated-items.ts';
 import * as results from '#shared-types/local-cli-chat/results.ts';
 import type { UnreadState } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { MainWindowAccess } from '../desktop.ts';
+import { isExistingDirectory } from '../kit/folder-looks.ts';
 import type { PageChannels } from '../page-channels.ts';
 import {
   AccountBinding,
@@ -25,7 +26,6 @@ import { type GuardedOperations, GuardedSurface, type OperationRequest } from '.
 import { createHostOperations } from './host-operations.ts';
 import { PublicEventStream, type PublicRevisions } from './ipc/public-events.ts';
 import { currentFrameIdentity, isSameFrame, validateRequestSender } from './ipc/sender-validation.ts';
-import { isExistingDirectory } from './projects/index.ts';
 
 const CLOSE_TIMEOUT_MS = 15_000;
 

@@ -1,5 +1,4 @@
 import { homedir } from 'node:os';
-import { boundedWait } from '#app-shared/base/clock.ts';
 import { type PathStyle, pathStyleOf } from '#app-shared/base/paths.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionGroupPage, SessionListEntry, SessionPage } from '#shared-types/local-cli-chat/listings.ts';
@@ -9,6 +8,7 @@ import {
   type SessionRef,
   type VendorType,
 } from '#shared-types/local-cli-chat/session.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import { realPathOf } from '../../kit/real-path.ts';
 import { type AcceptedSession, AcceptedSessions } from './accepted-sessions.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
@@ -74,8 +74,6 @@ export interface WorkspaceSessionPage extends Omit<SessionPage, 'items'> {
   catalogRevision: number;
 }
 
-const LOOK_MS = 1000;
-
 /** The one list of sessions. Every account sees those that it started, the latest active first. */
 export class SessionIndex {
   readonly #options: SessionIndexOptions;
@@ -85,7 +83,7 @@ export class SessionIndex {
   readonly #accepted = new AcceptedSessions();
   /** By normalised folder: whether nobody has chosen it. */
   readonly #unchosen = new Map<string, boolean>();
-  readonly #realPaths = new Map<string, Promise<string | undefined>>();
+  readonly #realPaths = new Map<string, Promise<string>>();
 
   constructor(options: SessionIndexOptions) {
     const { homeDirectory = homedir(), pathStyle } = options;
@@ -353,12 +351,11 @@ export class SessionIndex {
   /** An agent tells the real path of a folder that the user has chosen through a link, or nothing. */
   async #isSameFolder(chosen: string, { workingDirectory, normalizedWorkingDirectory }: SessionIndexEntry) {
     if (workingDirectory.trim() === '') return true;
-    const known = this.#realPaths.get(chosen);
-    // A share that has gone may never answer. No list waits for it, and its sessions stay where they were.
-    const real = known ?? boundedWait(realPathOf(chosen), LOOK_MS).catch(() => undefined);
+    // While its share is silent, a session stays where it was.
+    if (!this.#realPaths.has(chosen) && (await folderLooks.find(chosen)) === undefined) return true;
+    const real = this.#realPaths.get(chosen) ?? realPathOf(chosen);
     this.#realPaths.set(chosen, real);
-    const path = await real;
-    return path === undefined || normalizeWorkingDirectory(path, this.#style) === normalizedWorkingDirectory;
+    return normalizeWorkingDirectory(await real, this.#style) === normalizedWorkingDirectory;
   }
 
   /** Neither the home nor one that nobody chose. */

@@ -6,6 +6,7 @@ import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.t
 import type { RegisteredInputFile, SubmitMessageResult } from '#shared-types/local-cli-chat/results.ts';
 import type { PermissionMode } from '#shared-types/local-cli-chat/session.ts';
 import type { CapabilitiesByVendor, DraftSession, SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import { isExistingDirectory } from '../../kit/folder-looks.ts';
 import type { DefaultDraftWorkingDirectory } from './default-draft-working-directory.ts';
 import {
   type AcceptedDraft,
@@ -15,7 +16,6 @@ import {
   type DraftRequest,
   DraftSessionController,
 } from './draft-session-controller.ts';
-import { isDirectory } from './existing-session-context.ts';
 import { answerOf, outcomeOf, toOperationFailure } from './operation-failure.ts';
 import type {
   AuthorizationLease,
@@ -102,7 +102,7 @@ export class DraftOperations implements DraftPort {
       const catalogRevision = await catalog.getCatalogRevision();
       caller.check();
       const projectRoot = chosenDirectory?.trim() ? chosenDirectory : undefined;
-      if (projectRoot && !(await isDirectory(projectRoot))) throw new Error('working_directory_missing');
+      if (projectRoot && !(await isExistingDirectory(projectRoot))) throw new Error('working_directory_missing');
       const workingDirectory = projectRoot ?? (await defaultWorkingDirectory.resolve(request.composerContextId));
       caller.check();
       const remote = remoteCaller.current();

@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import type { PermissionMode, SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import { folderLooks, isExistingDirectory } from '../../kit/folder-looks.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
 import type { SelectionCatalog } from './selection-options.ts';
 import type { ExistingSessionContext } from './live-sessions.ts';
@@ -37,7 +37,8 @@ export class ExistingSessionContextResolver {
     if (!entry) return undefined;
     const { workingDirectory, locator, archived } = entry;
     const projectRoot = await findProjectRoot(session, workingDirectory);
-    const canSend = isOwnFolder(workingDirectory) || (await isDirectory(workingDirectory));
+    const isThere = async () => !folderLooks.isSilent(workingDirectory) && isExistingDirectory(workingDirectory);
+    const canSend = isOwnFolder(workingDirectory) || (await isThere());
     return {
       ...(await this.#selectionOf(session)),
       permissionMode: await resolveDefaultPermissionMode(),
@@ -58,9 +59,3 @@ export class ExistingSessionContextResolver {
     return normalizedSelection(catalog, vendorType, stored);
   }
 }
-
-export const isDirectory = (path: string): Promise<boolean> =>
-  stat(path).then(
-    (found) => found.isDirectory(),
-    () => false,
-  );

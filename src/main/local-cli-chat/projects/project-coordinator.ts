@@ -5,9 +5,9 @@ import { IDENTIFIER_MAXIMUM } from '#shared-types/codec.ts';
 import { LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ProjectList } from '#shared-types/local-cli-chat/listings.ts';
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import type { SessionIndex } from '../history/index.ts';
 import { directoryName, isWithin, normalizeWorkingDirectory } from '../history/working-directories.ts';
-import { isExistingDirectory } from './existing-directory.ts';
 import { LONGEST_PROJECT_NAME, type ProjectDocument, type ProjectStore, type StoredProject } from './project-store.ts';
 
 const LONGEST_LISTED_PATH = IDENTIFIER_MAXIMUM;
@@ -15,7 +15,6 @@ const LONGEST_LISTED_PATH = IDENTIFIER_MAXIMUM;
 export interface ProjectCoordinatorOptions {
   readonly store: ProjectStore;
   readonly sessionIndex: Pick<SessionIndex, 'findUnmatchedProjectDirectories' | 'summarizeProjects'>;
-  readonly directoryExists?: (path: string) => Promise<boolean>;
   readonly now?: () => number;
 }
 
@@ -33,18 +32,11 @@ export interface ProjectChange {
 export class ProjectCoordinator {
   readonly #store: ProjectStore;
   readonly #index: ProjectCoordinatorOptions['sessionIndex'];
-  readonly #directoryExists: (path: string) => Promise<boolean>;
   readonly #now: () => number;
 
-  constructor({
-    store,
-    sessionIndex,
-    directoryExists = isExistingDirectory,
-    now = Date.now,
-  }: ProjectCoordinatorOptions) {
+  constructor({ store, sessionIndex, now = Date.now }: ProjectCoordinatorOptions) {
     this.#store = store;
     this.#index = sessionIndex;
-    this.#directoryExists = directoryExists;
     this.#now = now;
   }
 
@@ -147,7 +139,7 @@ export class ProjectCoordinator {
       projects.map(async (project) => ({
         ...project,
         ...(summaryOf.get(project.id) ?? { count: 0, matchedGroupKeys: [] }),
-        directoryExists: await this.#directoryExists(project.rootPaths[0]!),
+        directoryExists: (await folderLooks.find(project.rootPaths[0]!)) === true,
       })),
     );
     const order = listed.toSorted(

@@ -1,6 +1,6 @@
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
 import type { Opener } from '#desktop/services/index.ts';
-import { isExistingDirectory } from './existing-directory.ts';
+import { isExistingDirectory } from '../../kit/folder-looks.ts';
 import { type ProjectCoordinator, projectFailure } from './project-coordinator.ts';
 
 /** Shows the folder of a project in the file manager, once for each operation however often it is repeated. */

@@ -8,7 +8,6 @@ import type { SessionIndexEntry } from '../history/index.ts';
 import { SessionIndex } from '../history/session-index.ts';
 import { groupKeyOf } from '../history/session-groups.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
-import { lookBriefly } from './existing-directory.ts';
 import { ProjectCoordinator } from './project-coordinator.ts';
 import { createProjectOperations } from './project-operations.ts';
 import { createProjectStore, type ProjectStore } from './project-store.ts';
@@ -71,24 +70,6 @@ test('every folder of past sessions is a project, once', async () => {
   ];
   expect(listed(second)).toEqual(expected);
   expect(listed(first)).toEqual(expected);
-});
-
-test('a share that does not answer holds up no list, and counts again as soon as it does', async () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const share = Promise.withResolvers<boolean>();
-  const look = vi.fn<(path: string) => Promise<boolean>>(() => share.promise);
-  const onFoundLate = vi.fn<() => void>();
-  const exists = lookBriefly(onFoundLate, look);
-
-  const first = exists('/share/x');
-  await vi.advanceTimersByTimeAsync(1000);
-  expect([await first, await exists('/share/x')]).toEqual([false, false]);
-  expect(look).toHaveBeenCalledOnce();
-
-  share.resolve(true);
-  await vi.waitFor(() => expect(onFoundLate).toHaveBeenCalledOnce());
-  expect(await exists('/share/x')).toBe(true);
 });
 
 test('the root of the disk is a project like any other', async () => {

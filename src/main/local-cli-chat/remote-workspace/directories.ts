@@ -1,7 +1,7 @@
 import { access, constants, readdir, realpath, stat } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
-import { isExistingDirectory } from '../projects/index.ts';
+import { isExistingDirectory } from '../../kit/folder-looks.ts';
 import { stateReason } from '../resources/resource-files.ts';
 import { remoteFailure } from './remote-context.ts';
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { lstat, readdir, realpath } from 'node:fs/promises';
 import { basename, join, parse } from 'node:path';
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
-import { isExistingDirectory } from '../projects/index.ts';
+import { isExistingDirectory } from '../../kit/folder-looks.ts';
 import { directoryAccessError, listFilesystemRoots, resolveReadableDirectory } from './directories.ts';
 import {
   isRemoteExecutionContextCurrent,

@@ -3,6 +3,7 @@ import { type PathRules, pathRules, pathStyleOf } from '#app-shared/base/paths.t
 import type { ProductResource, ProductResourceList } from '#shared-types/local-cli-chat/local-resources.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import type { ContentItemOf, UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import { realPathNow, realPathOf } from '../../kit/real-path.ts';
 import { findRegisteredProductPath, isProductRegistrationTool } from '../adapters/unified/product-registration.ts';
@@ -17,7 +18,8 @@ type Origin = Pick<ProductResource, 'sourceTurnId' | 'sourceItemId'>;
 export async function deriveProductResources({ workingDirectory, turns }: SessionWork): Promise<ProductResourceList> {
   const folder = absolute(workingDirectory);
   if (folder === undefined) return listOf([]);
-  return productsOutside([folder, await realPathOf(folder)], turns);
+  const isSilent = folderLooks.isSilent(folder);
+  return productsOutside(isSilent ? [folder] : [folder, await realPathOf(folder)], turns);
 }
 
 /** For an event that has to go on at once. */

@@ -4,6 +4,7 @@ import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local
 import type { DirectoryEntry, DirectoryListing } from '#shared-types/local-cli-chat/local-resources.ts';
 import type { WorkingDirectoryDiff } from '#shared-types/local-cli-chat/results.ts';
 import { isSameSession, sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import { localPathRules } from '../../kit/safe-files.ts';
 import { normalizeWorkingDirectory } from '../history/working-directories.ts';
 import { type FoundEntry, readChildren, type TreePlace } from './folder-entries.ts';
@@ -97,7 +98,8 @@ export class WorkingDirectoryTree {
     const rootKey = `${windowId}\0${sessionHostKey(session)}`;
     if (reload) this.#forgetRoot(rootKey);
 
-    if (!(await lstat(selectedPath)).isDirectory()) return directoryMissing();
+    const isThere = !folderLooks.isSilent(selectedPath) && (await lstat(selectedPath)).isDirectory();
+    if (!isThere) return directoryMissing();
     const canonicalPath = await realpath(selectedPath);
     const repositoryRoot = await findRepositoryRoot(canonicalPath);
     const folder = { path: selectedPath, owner: windowId, ownerSession: session };

@@ -1,0 +1,60 @@
+import { stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { boundedWait } from '#app-shared/base/clock.ts';
+import { Emitter } from '#app-shared/base/disposables.ts';
+import { SingleFlight } from '#app-shared/base/queues.ts';
+import { localPathRules } from './safe-files.ts';
+
+const LOOK_MS = 1000;
+
+/** A link to a directory counts as one. */
+export const isExistingDirectory = (path: string): Promise<boolean> =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
+
+/** For those who must not wait for a share that has gone and does not even say so. */
+export class FolderLooks {
+  readonly #look: (path: string) => Promise<boolean>;
+  readonly #looks = new SingleFlight<string, boolean | undefined>();
+  /** The topmost folders that have not answered yet. */
+  readonly #silent = new Set<string>();
+  readonly #returns = new Emitter<void>();
+
+  constructor(look = isExistingDirectory) {
+    this.#look = look;
+  }
+
+  /** When a share answers after all. */
+  onReturn(listener: () => void): () => void {
+    return this.#returns.on(listener);
+  }
+
+  isSilent(path: string): boolean {
+    return [...this.#silent].some((folder) => localPathRules.contains(folder, path));
+  }
+
+  /**
+   * Whether the directory exists; nothing as long as its share is silent. Looks from the top down: each look that waits
+   * takes one of the few threads that the host has for files, so a share gets only one.
+   */
+  find(path: string): Promise<boolean | undefined> {
+    return this.#looks.run(path, async () => {
+      const parent = dirname(path);
+      if (parent !== path) await this.find(parent);
+      if (this.isSilent(path)) return undefined;
+      const found = this.#look(path);
+      const onLate = (): void => {
+        this.#silent.add(path);
+        void found.then((exists) => {
+          this.#silent.delete(path);
+          if (exists) this.#returns.emit();
+        });
+      };
+      return boundedWait(found, LOOK_MS, { onLate }).catch(() => undefined);
+    });
+  }
+}
+
+export const folderLooks = new FolderLooks();
