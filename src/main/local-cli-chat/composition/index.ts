@@ -5,7 +5,6 @@ import { CompositeCredentialResolver } from '../credential-resolution/index.ts';
 import { startCredentialChanges } from '../credential-resolution/subscription-credential-change.ts';
 import { startSubscription } from '../credential-resolution/subscription-credential-provider.ts';
 import { startHistory } from '../history/index.ts';
-import { styleOfPlatform } from '../history/working-directories.ts';
 import { createDraftDirectories, startInteraction } from '../interaction/index.ts';
 import { startLocalPlugins } from '../local-plugins/index.ts';
 import { openModelCatalog, startModelCatalog } from '../model-catalog/index.ts';
@@ -76,7 +75,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
     claudeSessions: history.claudeSessions,
     loadClaudeSkillDisplayNames: skills.displayNames.load,
     programs: PROGRAMS,
-    isOwnFolder: (folder) => isImplicitWorkingDirectory(folder, styleOfPlatform()),
+    isOwnFolder: (folder) => draftDirectories.isOwn(folder),
     isUntracked,
   });
   const sessions = startInteraction(chat, {

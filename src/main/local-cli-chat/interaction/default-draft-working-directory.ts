@@ -65,9 +65,7 @@ export class DefaultDraftWorkingDirectory {
 
   /** For a chat that was deleted. What its agent has written there is the user's. */
   async clear(directory: string): Promise<void> {
-    const style = styleOfPlatform();
-    const isOurs = this.isImplicitWorkingDirectory(normalizeWorkingDirectory(directory, style), style);
-    if (isOurs) await this.#removeEmpty(directory);
+    if (this.isOwn(directory)) await this.#removeEmpty(directory);
   }
 
   /** With its day, when it was the last one. */
@@ -80,7 +78,12 @@ export class DefaultDraftWorkingDirectory {
       .catch(() => {});
   }
 
-  /** Whether a normalised folder is one of these, or lies in one. */
+  /** Whether a folder, as an agent tells it, is one of these or lies in one. */
+  isOwn(directory: string, style = styleOfPlatform()): boolean {
+    return this.isImplicitWorkingDirectory(normalizeWorkingDirectory(directory, style), style);
+  }
+
+  /** The same for a normalised one. */
   isImplicitWorkingDirectory(directory: string, style: PathStyle): boolean {
     return [this.#physicalRoot, this.#root].some((path) => {
       const root = normalizeWorkingDirectory(path, style);

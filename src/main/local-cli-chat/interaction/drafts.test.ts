@@ -109,8 +109,8 @@ test.each<[string, string, PathStyle, boolean]>([
   ['/home/ada/Documents', '/home/ada/Documents/Varlune/2025-01-01/new-chatter', 'posix', false],
   ['/home/ada/Documents', '/home/ada/Documents/Varlune/notes/new-chat', 'posix', false],
   ['/home/ada/Documents', '/home/ada/Documents/Varlune2025-01-01/new-chat', 'posix', false],
-  ['C:\\Users\\Ada\\Documents', 'c:\\users\\ada\\documents\\varlune\\2025-01-01\\new-chat', 'windows', true],
+  ['C:\\Users\\Ada\\Documents', 'C:\\Users\\Ada\\Documents\\Varlune\\2025-01-01\\new-chat', 'windows', true],
 ])('below %s, %s was made for a chat: %s %s', (documentsDirectory, directory, style, expected) => {
   const directories = new DefaultDraftWorkingDirectory({ documentsDirectory, homeDirectory: '/' });
-  expect(directories.isImplicitWorkingDirectory(directory, style)).toBe(expected);
+  expect(directories.isOwn(directory, style)).toBe(expected);
 });
