@@ -185,9 +185,9 @@ test('a scheduled prompt: its runs, its restart and its end', () => {
   expect(projector.isScheduledAndStoppable(activityId)).toBe(false);
   expect(projector.activateRestoredSchedules()).toBe(true);
   expect(projector.isScheduledAndStoppable(activityId)).toBe(true);
-  read(calls(['b', 'CronCreate', { ...job, recurring: false }]), returns('b', { id: 'job-2' }));
+  read(calls(['b', 'CronCreate', { ...job, recurring: false, durable: true }]), returns('b', { id: 'job-2' }));
   read(calls(['c', 'CronList']), returns('c', { jobs: [{ ...job, id: 'job-2' }] }));
-  expect(summary().backgroundTasks).toMatchObject([{ status: 'scheduled', recurring: false }]);
+  expect(summary().backgroundTasks).toMatchObject([{ status: 'scheduled', recurring: false, durable: true }]);
   read(calls(['d', 'CronList']), returns('d', { jobs: [] }));
   expect(summary().backgroundTasks).toEqual([]);
 });

@@ -61,7 +61,11 @@ export class ScheduledTasks {
       if (activityId) this.#remove(activityId);
     } else if (Array.isArray(result.jobs)) {
       const jobs = result.jobs.filter(isObject);
-      for (const job of jobs) this.#upsert(job.id, job, at, isLive);
+      for (const job of jobs) {
+        // Of a task that runs once and of one that is kept on the disk the list says neither.
+        const { recurring = false, durable = true } = job;
+        this.#upsert(job.id, { ...job, recurring, durable }, at, isLive);
+      }
       const listed = new Set(jobs.map(({ id }) => this.#idOf(id)));
       for (const { activityId } of this.#scheduled()) if (!listed.has(activityId)) this.#remove(activityId);
     }
@@ -120,8 +124,7 @@ export class ScheduledTasks {
       taskType: 'Cron',
       schedule,
       humanSchedule: normalizeActivityText(job.humanSchedule ?? job.human_schedule, TITLE),
-      // The list of tasks says it only of those that are.
-      recurring: (job.recurring ?? previous?.recurring) !== false,
+      recurring: job.recurring !== false,
       durable: job.durable === true,
       stoppable: this.#kept.has(activityId),
       ordinal: previous?.ordinal ?? this.#counter.nextOrdinal(),
