@@ -1,9 +1,13 @@
 import { onScopeDispose } from 'vue';
 import { SerialQueue } from '#app-shared/base/queues.ts';
+import { visibleText } from '#app-shared/base/visible-text.ts';
 import { until } from '#pages/kit/until.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { uiConfirm, useUiFeedbackStore } from './ui-feedback.ts';
+
+/** On one line: a name with lines of its own could speak for the folder. */
+const visibleName = (folder: string): string => visibleText(folder).replaceAll('\n', String.raw`\u{a}`);
 
 /** Asks before an agent runs what a folder brings along. */
 export function useFolderTrustQuestions(): void {
@@ -17,7 +21,7 @@ export function useFolderTrustQuestions(): void {
     while (feedback.activeConfirm) await until(() => !feedback.activeConfirm);
     return uiConfirm({
       title: translate('folderTrust.title'),
-      message: translate('folderTrust.message', { folder }),
+      message: translate('folderTrust.message', { folder: visibleName(folder) }),
       confirmText: translate('folderTrust.trust'),
       cancelText: translate('folderTrust.continueWithout'),
       closable: false,
