@@ -8,7 +8,7 @@ import type {
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { sameSession } from './keys.ts';
 import type { DeltaProjectionMetrics } from './records.ts';
-import { withRuntime, withText, type TextIncrement } from './snapshot-changes.ts';
+import { withoutQueued, withRuntime, withText, type TextIncrement } from './snapshot-changes.ts';
 
 const INCREMENTS_PER_FLUSH = 128;
 const CODE_UNITS_PER_FLUSH = 262_144;
@@ -134,7 +134,8 @@ export function createMirror(observer: MirrorObserver) {
       return next !== undefined;
     }
     if (event.type !== 'runtime.snapshot.changed') {
-      snapshot.value = { ...previous, revision };
+      const next = event.type === 'input.settled' ? withoutQueued(previous, event) : previous;
+      snapshot.value = { ...next, revision };
       return true;
     }
     const { session, snapshot: runtime } = event;

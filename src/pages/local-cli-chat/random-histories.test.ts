@@ -17,6 +17,10 @@ test.for([
     'enter 3, answer 2, answer 1, open 9, answer 8, answer 4, begin 11, speak 11, send 4, answer 10, answer 0, finish 7, answer 5, answer 7, event 6',
   ],
   ['two turns without an answer', 'begin 4, begin 11, finish 7, begin 8, finish 5'],
+  [
+    'what has returned from the queue leaves again before the next news of it',
+    'send 1, send 1, rest 4, crash 5, event 1, event 6, send 11, answer 11',
+  ],
   ['a session that begins while the lists are read', 'event 0, focus 2, switchAccount 7, send 10, answer 4'],
 ])('%s', async ([, history]) => {
   expect(await play(parse(history!))).toBeUndefined();

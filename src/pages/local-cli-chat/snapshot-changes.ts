@@ -17,6 +17,16 @@ export function withRuntime(snapshot: WorkspaceSnapshot, next: RuntimeSnapshot):
   return { ...snapshot, runtimes: place < 0 ? [...runtimes, next] : runtimes.with(place, next) };
 }
 
+/** The message has left the queue, which the runtime's next record tells only later. */
+export function withoutQueued(
+  snapshot: WorkspaceSnapshot,
+  { session, operationId }: UnifiedEventOf<'input.settled'>,
+): WorkspaceSnapshot {
+  const runtime = snapshot.runtimes.find((entry) => sameSession(entry.session, session));
+  if (!runtime) return snapshot;
+  return withRuntime(snapshot, { ...runtime, queue: runtime.queue.filter((item) => item.operationId !== operationId) });
+}
+
 /** Lists of items that were copied for text to grow in; the host's records stay as they came. */
 const growing = new WeakSet<UnifiedTurn['items']>();
 
