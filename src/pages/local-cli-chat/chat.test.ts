@@ -357,6 +357,31 @@ describe('sending', () => {
     }
   });
 
+  test('what waited when its agent died is in the composer, and not in the conversation too', async () => {
+    const { host, chat, shownTexts } = await open();
+    for (const words of ['first', 'second', 'third']) {
+      chat.updateText(words);
+      await chat.send({ selection });
+    }
+    const session = host.sessions[0]!;
+    const { error } = errorResult('process_exited_unexpectedly');
+    const waiting = session.queue.splice(0);
+    host.publish(session, { ...session.turns.at(-1)!, status: 'interrupted', error });
+    for (const { operationId, parts } of waiting) {
+      const place = { session: session.ref, runtimeInstanceId: 'runtime', sequence: 1 };
+      host.emit({ type: 'input.settled', ...place, operationId, parts, status: 'failed', error });
+      expect([...shownTexts(), ...chat.activeSubmissions.value]).toEqual(['first']);
+      const turnId = `input:${operationId}`;
+      const item = { itemId: `user:${operationId}`, turnId, type: 'user_message', status: 'completed', parts } as const;
+      session.turns.push({ turnId, status: 'failed', itemsView: 'full', items: [item], error });
+      host.publish(session);
+      expect([...shownTexts(), ...chat.activeSubmissions.value]).toEqual(['first']);
+    }
+    expect(chat.activeEditor.value.text).toBe('second\n\nthird');
+    await chat.send({ selection });
+    expect(shownTexts().filter((words) => words === 'second')).toEqual([]);
+  });
+
   test('equal messages that ended with their agent keep a place each', async () => {
     const host = new FakeHost();
     const session = host.addSession('stopped');

@@ -1,6 +1,6 @@
 /** What is drawn of the conversation on screen: its turns, and the messages that no turn tells yet. */
 import { computed, type Ref } from 'vue';
-import type { QueueItem, RuntimeSnapshot, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import type { QueueItem, RuntimeSnapshot, UnifiedError, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import { mayHaveArrived, type Message } from './conversation.ts';
 import type { History } from './history.ts';
 import type { OptimisticSubmission } from './records.ts';
@@ -15,7 +15,7 @@ export function createTimeline(
   const currentTurn = computed(() => runtime.value?.currentTurn);
 
   const activeTimelineTurns = computed<readonly UnifiedTurn[]>(() =>
-    (history.value?.lastTurns(currentTurn.value) ?? []).filter((turn) => !isReturned(turn)),
+    (history.value?.lastTurns(currentTurn.value) ?? []).filter((turn, place, turns) => !isReturned(turn, place, turns)),
   );
 
   /** The message is in the composer again. */
@@ -43,7 +43,7 @@ export function createTimeline(
     const [turns, queue] = [activeTimelineTurns.value, runtime.value?.queue ?? []];
     const isTold = (message: Message): boolean => {
       const { submission } = message;
-      if (message.outcome === 'failed' && !submission.error) return true;
+      if (message.outcome === 'failed' && (!submission.error || wasCutOff(turns, submission.error))) return true;
       if (queue.some(({ operationId }) => operationId === submission.operationId)) return true;
       return turns.some(
         (turn) => isSettledAs(turn, submission) || (mayHaveArrived(message) && tellsOf(turn, submission)),
@@ -75,8 +75,15 @@ export const isTurnOf = ({ turnId, items }: UnifiedTurn, { operationId, accepted
 const isSettledAs = ({ turnId }: UnifiedTurn, { operationId }: OptimisticSubmission): boolean =>
   turnId === `input:${operationId}`;
 
-/** A stop has ended it before any agent got it: its text is in the composer again. */
-const isReturned = ({ turnId, status }: UnifiedTurn): boolean => status === 'cancelled' && isUnsent(turnId);
+/** It waited when a stop, or the end of its agent, cut off the turn before it: its text is in the composer again. */
+const isReturned = ({ turnId, status, error }: UnifiedTurn, place: number, turns: readonly UnifiedTurn[]): boolean =>
+  isUnsent(turnId) && (status === 'cancelled' || wasCutOff(turns.slice(0, place), error));
+
+/** With the last turn that an agent got, which tells the reason. An agent's store does not know how the agent ended. */
+function wasCutOff(turns: readonly UnifiedTurn[], error: UnifiedError | undefined): boolean {
+  const last = turns.findLast(({ turnId }) => !isUnsent(turnId));
+  return last?.status === 'interrupted' && (last.error?.code ?? 'process_exited_unexpectedly') === error?.code;
+}
 
 /** An agent's store numbers turns and messages anew; there the message is known by its time and text. */
 export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
