@@ -956,6 +956,17 @@ describe('what is on screen', () => {
     expect(chat.hasEarlierTimelineTurns.value).toBe(false);
   });
 
+  test('a page that loads anew while the agent of a new chat has stored nothing yet reports no failure', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('new');
+    host.submit(session, 'first', text('hello'));
+    host.answers.listMessages = () => errorResult('native_history_pending');
+    const { chat, shownTexts } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect([chat.activeHistoryState.value.status, shownTexts()]).toEqual(['idle', ['hello']]);
+  });
+
   test('what was said in a terminal is there when the user comes back, also in the chats that he opens next', async () => {
     const host = new FakeHost();
     const turn = { status: 'completed' as const, itemsView: 'full' as const, items: [] };

@@ -225,6 +225,8 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     if (lists.isForgotten(session)) return;
     const [before, after] = [previous?.currentTurn, next?.currentTurn];
     const isOther = before?.turnId !== after?.turnId;
+    // A new chat's agent stores nothing before its first words, also when the page is loaded anew meanwhile.
+    if (next && !previous) histories.of(session).expectFirst();
     const wasRunning = before?.status === 'running';
     const hasEnded = after !== undefined && after.status !== 'running' && (isOther || wasRunning);
     if (before && isOther) histories.of(session).keep(before, after?.turnId);

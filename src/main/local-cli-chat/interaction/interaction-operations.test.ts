@@ -48,6 +48,7 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
     remote: undefined as RemoteBrowser | undefined,
     context: stored as StoredSessionContext | undefined,
     live: undefined as ReturnType<LocalSessionExecution['getRuntime']>,
+    records: [] as ReturnType<LocalSessionExecution['getRuntimes']>,
     product: undefined as SelectionChoice | undefined,
     remembered: undefined as NewSessionSelection | undefined,
     submitted: succeeded({ status: 'accepted', session, turnId: 't' }) as ResultEnvelope<SubmitMessageResult>,
@@ -69,7 +70,8 @@ function setUp(createExecution?: CreateExecution, revisionClock = new ProcessRev
       },
     }),
     getRuntime: () => world.live,
-    getRuntimes: () => [],
+    getRuntimes: () => world.records,
+    getRuntimeSnapshot: (wanted) => world.records.find((record) => record.session === wanted)?.snapshot,
     getInactiveExecutionSelection: () => undefined,
     setPermissionMode({ permissionMode }) {
       world.modes.push(permissionMode);
@@ -149,6 +151,15 @@ test('a draft needs a model that is on offer, and gets a folder', async () => {
   world.isSignedIn = false;
   expect(await create()).toBe('authentication_required');
   expect(snapshot()).toMatchObject({ revision: 2, drafts: [{}, {}] });
+});
+
+test('a page that loads anew hears of turns that ended with their agent, which nobody may have stored', () => {
+  const { snapshot, world } = setUp();
+  world.records = (['completed', 'interrupted', 'failed'] as const).map((status) => {
+    const currentTurn = { turnId: status, status, itemsView: 'full' as const, items: [] };
+    return fakeRecord({ snapshot: { session: { ...session, nativeSessionId: status }, currentTurn } });
+  });
+  expect(snapshot().runtimes.map(({ currentTurn }) => currentTurn?.turnId)).toEqual(['interrupted', 'failed']);
 });
 
 test('commands are listed for the folder that the draft will get', async () => {

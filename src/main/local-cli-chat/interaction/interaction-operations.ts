@@ -135,13 +135,17 @@ export class InteractionOperations {
     });
   }
 
-  /** The running agents, and the sessions without one whose messages wait for the user. */
+  /**
+   * The running agents, and of the sessions without one those whose messages wait for the user, and those that ended amid
+   * a turn: what was said in it the agent may not have stored.
+   */
   #runtimes(): RuntimeSnapshot[] {
     const running = this.interactions.getRuntimeSnapshots();
-    const isWaiting = ({ session, snapshot }: RuntimeRecord): boolean =>
-      snapshot.queue.length > 0 && !running.some((runtime) => isSameSession(runtime.session, session));
-    const waiting = this.execution.getRuntimes().filter(isWaiting);
-    return [...running, ...waiting.flatMap(({ session }) => this.execution.getRuntimeSnapshot(session) ?? [])];
+    const isTold = ({ session, snapshot: { queue, currentTurn } }: RuntimeRecord): boolean =>
+      (queue.length > 0 || currentTurn?.status === 'interrupted' || currentTurn?.status === 'failed') &&
+      !running.some((runtime) => isSameSession(runtime.session, session));
+    const others = this.execution.getRuntimes().filter(isTold);
+    return [...running, ...others.flatMap(({ session }) => this.execution.getRuntimeSnapshot(session) ?? [])];
   }
 
   // ---- The session on screen ----
