@@ -357,6 +357,23 @@ describe('sending', () => {
     }
   });
 
+  test('a turn whose end was not seen stays while the history is read, also of an agent that tells whole seconds', async () => {
+    const { host, chat, shownTexts } = await open();
+    const now = Date.now();
+    host.clock = () => now;
+    chat.updateText('one');
+    await chat.send({ selection });
+    const session = host.sessions[0]!;
+    host.finish(session);
+    host.store(session);
+    await chat.refreshActiveSession();
+    host.submit(session, 'two', text('two'));
+    session.turns.push({ ...session.turns.pop()!, status: 'completed' });
+    host.answers.listMessages = () => new Promise(() => {});
+    host.submit(session, 'three', text('three'));
+    expect(shownTexts()).toEqual(['one', 'two', 'three']);
+  });
+
   test('what waited when its agent died is in the composer, and not in the conversation too', async () => {
     const { host, chat, shownTexts } = await open();
     for (const words of ['first', 'second', 'third']) {

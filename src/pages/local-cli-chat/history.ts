@@ -272,4 +272,4 @@ const hasBecome = (unsent: UnifiedTurn, { turnId, items }: UnifiedTurn): boolean
 
 /** The end of the turn was not seen, and the history tells of later ones: it knows what came of it. */
 const isPassed = ({ status, startedAt }: UnifiedTurn, history: readonly UnifiedTurn[]): boolean =>
-  status === 'running' && Date.parse(history.at(-1)?.startedAt ?? '') >= Date.parse(startedAt ?? '');
+  status === 'running' && Date.parse(history.at(-1)?.startedAt ?? '') > Date.parse(startedAt ?? '');
