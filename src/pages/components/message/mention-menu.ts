@@ -2,7 +2,7 @@ import { computed, reactive, shallowRef, watch, type ComputedRef } from 'vue';
 import type { Draft } from '#pages/messaging/draft.ts';
 import { useAgents } from './agents.ts';
 import type { MentionCandidate } from './MentionMenu.vue';
-import { isMentioned, partsByMention, typedMembers } from './mentions.ts';
+import { blocksOfLines, isMentioned, partsByMention, typedMembers } from './mentions.ts';
 
 /** Whom and what a draft names, and the list that opens behind an "@". The focus stays in the text. */
 export function useMentionMenu(
@@ -25,9 +25,10 @@ export function useMentionMenu(
   });
   const areSkillsLoading = computed(() => agents.value.some(({ id }) => known.areToolsLoading(id)));
 
-  const parts = computed(() => {
+  const blocks = computed(() => {
     const { text, mentions } = draft.value;
-    return partsByMention(text.value, [...mentions.value.agents.map(({ name }) => name), ...mentions.value.skills]);
+    const names = [...mentions.value.agents.map(({ name }) => name), ...mentions.value.skills];
+    return blocksOfLines(text.value).map((block) => partsByMention(block, names));
   });
 
   /** Who is no longer named in the text is no longer meant. */
@@ -77,5 +78,5 @@ export function useMentionMenu(
 
   const isOpen = computed(() => typed.value !== undefined);
   const query = computed(() => typed.value?.query ?? '');
-  return reactive({ isOpen, query, candidates, areSkillsLoading, parts, write, follow, pick, includeTyped, close });
+  return reactive({ isOpen, query, candidates, areSkillsLoading, blocks, write, follow, pick, includeTyped, close });
 }

@@ -19,6 +19,9 @@ export interface TextPart {
   readonly isMention: boolean;
 }
 
+/** Of a long text a key changes one of them, and the browser lays out only that one anew. */
+export const blocksOfLines = (text: string): readonly string[] => text.match(/(?:[^\n]*\n){1,50}|[^\n]+/g) ?? [];
+
 export function partsByMention(text: string, names: readonly string[]): TextPart[] {
   const pattern = mentionPattern(names);
   const parts: TextPart[] = [];
