@@ -257,6 +257,24 @@ describe('a file', () => {
     expect(part('localCliFilePreview-content').text()).toContain('third');
   });
 
+  test('is read again when its agent ends while an earlier version is still on its way', async () => {
+    const files: Record<string, string> = { '/work/a.ts': 'first' };
+    const { host, show, set, part } = await open(files);
+    const read = host.answers.getLocalTextPreview!;
+    const slow = Promise.withResolvers<void>();
+    host.answers.getLocalTextPreview = async (...asked) => {
+      const answer = await read(...asked);
+      await slow.promise;
+      return answer;
+    };
+    await show('/work/a.ts');
+    files['/work/a.ts'] = 'second';
+    await set({ refreshRevision: 1 });
+    slow.resolve();
+    await flushPromises();
+    expect(part('localCliFilePreview-content').text()).toContain('second');
+  });
+
   test('is never saved over what the user has not seen, and never costs him his text', async () => {
     const files: Record<string, string> = { '/work/a.md': 'first', '/work/b.md': 'other' };
     const { view, show, press, button, toasts } = await open(files);
