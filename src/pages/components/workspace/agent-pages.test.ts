@@ -85,7 +85,8 @@ describe('the form of an agent', () => {
     await useAgentStore().fetchAgentDetail('otto', 'w');
     service['PUT /api/app/agents/otto'] = () =>
       reply(409, { error: { code: 'App:AgentPlacement:ConcurrentStateChanged', message: 'Changed' } });
-    service['GET /api/app/agents/otto'] = () => ({ ...otto, concurrencyStamp: 'second' });
+    const renewed = { ...otto, description: 'Exports of others', concurrencyStamp: 'second' };
+    service['GET /api/app/agents/otto'] = () => renewed;
     const dialog = mount(AgentCreateDialog, {
       props: { modelValue: true, workspaceId: 'w', machines: [], editAgent: otto },
     });
@@ -100,7 +101,7 @@ describe('the form of an agent', () => {
     await submit();
     expect(sent('PUT')).toMatchObject([
       { name: 'Otto the Second', concurrencyStamp: 'first' },
-      { name: 'Otto the Second', concurrencyStamp: 'second' },
+      { name: 'Otto the Second', description: 'Exports of others', concurrencyStamp: 'second' },
     ]);
     expect(dialog.emitted('vendorSwitch')).toMatchObject([[{ id: 'otto' }, 'codex']]);
   });
