@@ -2,6 +2,7 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
+import { Avatar } from '#pages/components/avatar/index.ts';
 import type { WorkspaceMachine } from '#pages/client/workspace-api.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
@@ -119,6 +120,26 @@ it('a note that is being written when its panel closes is saved to its own agent
   await flushPromises();
   expect(sent('PUT')).toEqual([{ workspaceId: 'w', description: 'Exports and tests', concurrencyStamp: 'first' }]);
   expect(requests.find(({ method }) => method === 'PUT')?.path).toMatch(/otto$/);
+});
+
+it('a picture that is chosen while the note is being saved follows with the new stamp', async () => {
+  const { service, sent } = await openWorkspace();
+  let stored = otto;
+  service['GET /api/app/agents/otto'] = () => stored;
+  service['PUT /api/app/agents/otto'] = ({ body }) =>
+    (stored = { ...otto, ...JSON.parse(body), concurrencyStamp: 'second' });
+  await useAgentStore().fetchAgentDetail('otto', 'w');
+  const form = mount(AgentProfileForm, { props: { agent: otto } });
+  await form.get('textarea').setValue('Tests');
+  await form.get('textarea').trigger('blur');
+  const picture = form.getComponent(Avatar);
+  expect(picture.props('disabled')).toBe(false);
+  picture.vm.$emit('defaultAvatarChange', 3);
+  await flushPromises();
+  expect(sent('PUT')).toMatchObject([
+    { description: 'Tests', concurrencyStamp: 'first' },
+    { description: 'Tests', concurrencyStamp: 'second', defaultAvatarType: 3 },
+  ]);
 });
 
 it.each<[string, object, Partial<CloudAgent>, string[]]>([
