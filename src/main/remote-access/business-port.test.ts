@@ -83,6 +83,7 @@ test('a browser gets what it may ask for, and a code that it knows for everythin
   expect(onOperationAccepted).toHaveBeenCalledWith('getPermissionPreferences');
   for (const [local, remote] of [
     ['session_busy', 'busy'],
+    ['native_history_pending', 'busy'],
     ['native_session_missing', 'session_not_visible'],
     ['subscription_expired', 'subscription_credential_unavailable'],
     ['interaction_expired', 'interaction_expired'],

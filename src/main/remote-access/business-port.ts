@@ -255,6 +255,7 @@ const remoteCodes: Readonly<Record<string, RemoteRelayErrorCode>> = {
   session_index_changed: 'history_changed',
   session_busy: 'busy',
   session_open_elsewhere: 'busy',
+  native_history_pending: 'busy',
   input_acceptance_unknown: 'operation_result_unknown',
   credential_endpoint_unavailable: 'subscription_credential_unavailable',
   credential_response_invalid: 'subscription_credential_unavailable',
