@@ -21,6 +21,7 @@ const forHost: [string, string][] = [
 
 /** The rooms of the local chat. Each may import those of the lines above it, and none beside or below it. */
 const chatLayers = [
+  ['adapters'],
   ['authentication', 'credential-resolution'],
   ['ipc', 'adapters/claude'],
   ['adapters/codex'],
@@ -55,19 +56,10 @@ const forPages: [string, string][] = [
 
 /** The rooms of the pages, from the ground up: what a line holds imports nothing of the lines below it. */
 const pageFloors = [
-  [
-    'assets',
-    'auth',
-    'client',
-    'kit',
-    'local-cli-chat',
-    'messages',
-    'messaging',
-    'platform',
-    'skins',
-    'stores',
-    'workspace',
-  ],
+  ['assets', 'kit', 'messages', 'platform'],
+  ['auth'],
+  ['client'],
+  ['local-cli-chat', 'messaging', 'platform/desktop', 'skins', 'stores', 'workspace'],
   ['components', 'workers'],
   ['views'],
   ['router'],

@@ -1,4 +1,4 @@
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import type {
   Bounds,
   DesktopShell,

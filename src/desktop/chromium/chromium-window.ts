@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import type {
   Bounds,

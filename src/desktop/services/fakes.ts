@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import type { DesktopServices, Notice, NoticeEvent, NoticeText, TrayMenuItem } from './ports.ts';
 
 /** A desktop for tests: it does what it is told and remembers what it was asked. */

@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import type { Power } from './ports.ts';
 
 const TICK_MS = 10_000;

@@ -1,6 +1,6 @@
 import { statfs } from 'node:fs/promises';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { errorCode } from './errors.ts';
 
 const PERIOD_MS = 60_000;

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { boundedWait } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { localPathRules } from './safe-files.ts';
 

@@ -21,6 +21,10 @@ export const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? val
 export const textIn = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined;
 
+/** The text, unless it is blank. */
+export const wordsIn = (value: unknown): string | undefined =>
+  isText(value) && value.trim() !== '' ? value : undefined;
+
 export const isText = (value: unknown): value is string => typeof value === 'string';
 
 export const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every(isText);

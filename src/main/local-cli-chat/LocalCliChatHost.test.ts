@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
 import type { Sender, ShellWindow } from '#desktop/index.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';

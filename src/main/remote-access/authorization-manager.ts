@@ -1,5 +1,5 @@
 import { randomUUID, timingSafeEqual } from 'node:crypto';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import {
   exchangeRedeemPayloadCodec,

@@ -1,5 +1,5 @@
 import { describe, expect, test, vi } from 'vitest';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';

@@ -1,4 +1,4 @@
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import type { DesktopShell, PageLoss, Sender, ShellWindow } from '#desktop/index.ts';
 import { channelOf } from '#shared-types/catalogue.ts';
 import type { WindowState } from '#shared-types/desktop-records.ts';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useAuthStore } from './index.ts';
 import { grantFor, reply, startTestPage, tokenFor } from './testing.ts';
 

@@ -1,4 +1,4 @@
-import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { tokenDebugLog } from './token-debug.ts';
 
 let showLogin: () => Promise<unknown> = async () => {};

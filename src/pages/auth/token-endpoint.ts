@@ -1,6 +1,6 @@
-import { fetchInTime } from '#pages/client/fetch-in-time.ts';
-import { serverOrigin } from '#pages/client/service-origin.ts';
+import { fetchInTime } from '#pages/kit/fetch-in-time.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
+import { serverOrigin } from '#pages/kit/service-origin.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import { apiErrorOf } from './api-error.ts';
 import { isTokenResponse, type TokenResponse } from './tokens.ts';

@@ -3,8 +3,9 @@ import { describe, expect, it, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { setLoginNavigation } from '#pages/auth/force-logout.ts';
 import { grantFor, reply, startTestPage, tokenFor, type ServiceRequest } from '#pages/auth/testing.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
-import { apiClient, serverContentUrl } from './index.ts';
+import { serverContentUrl } from '#pages/kit/service-origin.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
+import { apiClient } from './index.ts';
 
 const token = 'POST /api/auth/token';
 

@@ -3,9 +3,9 @@ import { useAuthStore, type TokenRefreshResult } from '#pages/auth/auth-store.ts
 import { forceLogout, rearmSignOutWarning } from '#pages/auth/force-logout.ts';
 import { tokenDebugLog } from '#pages/auth/token-debug.ts';
 import { jwtSubject } from '#pages/auth/tokens.ts';
+import { fetchInTime } from '#pages/kit/fetch-in-time.ts';
+import { apiBaseUrl } from '#pages/kit/service-origin.ts';
 import { translate, useLocale } from '#pages/messages/locale.ts';
-import { fetchInTime } from './fetch-in-time.ts';
-import { apiBaseUrl } from './service-origin.ts';
 
 export interface ApiRequestOptions {
   readonly params?: Readonly<Record<string, string | number | boolean>>;

@@ -1,6 +1,6 @@
 import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/platform-adapter.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { uiToast } from './ui-feedback.ts';
 
 /** The path of a link to a file on this computer: a path itself, or a path behind "file://" or "sandbox:". */
 export function localPathOf(address: string): string | undefined {

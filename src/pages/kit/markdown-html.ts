@@ -1,7 +1,7 @@
 /** Markdown as HTML for messages, notices and file previews. What comes out holds no markup of the text's own. */
 import createMarkdownIt, { type MarkdownIt, type Token } from 'markdown-it';
-import { serverContentUrl, serverOrigin } from '#pages/client/service-origin.ts';
 import { isWebAddress } from './links.ts';
+import { serverContentUrl, serverOrigin } from './service-origin.ts';
 
 export interface MarkdownHtmlOptions {
   /** Shows a line that is the address of a picture as that picture, or as a link where it may not be fetched. */

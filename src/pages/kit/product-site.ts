@@ -1,5 +1,5 @@
-import { serverOrigin } from '#pages/client/index.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { serverOrigin } from './service-origin.ts';
 
 /** Settings of the build. */
 const productSite: string = import.meta.env?.VITE_PRODUCT_SITE ?? serverOrigin;

@@ -1,7 +1,7 @@
 /** Files that are dropped anywhere on the window go to whoever has asked for them last. */
 import { computed, onScopeDispose, readonly, shallowRef, type Ref } from 'vue';
 import { translate } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { uiToast } from './ui-feedback.ts';
 
 type Handler = (files: File[]) => void;
 

@@ -1,14 +1,14 @@
 /** What the views read of the conversation on screen. */
 import { computed, type Ref } from 'vue';
 import type { WorkspaceSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
-import { mergeSessionActivitySummaries } from './activity-merge.ts';
-import type { Conversations } from './conversations.ts';
-import type { createHistories } from './histories.ts';
+import type { Conversations } from './conversations/conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import { runtimeOf } from './mirror.ts';
 import { emptyHistoryState, type WithdrawnText } from './records.ts';
 import type { SessionLists } from './session-lists.ts';
-import { createTimeline } from './timeline.ts';
+import { mergeSessionActivitySummaries } from './timeline/activity-merge.ts';
+import type { createHistories } from './timeline/histories.ts';
+import { createTimeline } from './timeline/timeline.ts';
 
 export interface ActiveConversationPorts {
   readonly conversations: Conversations;

@@ -11,12 +11,11 @@ import {
 import { createActiveConversation } from './active-conversation.ts';
 import { createActiveModel } from './active-model.ts';
 import { createBridgeCalls, type BridgeCalls, type ChatPorts } from './bridge-calls.ts';
-import { createComposer } from './composer.ts';
-import type { Conversation } from './conversation.ts';
-import { createConversations } from './conversations.ts';
+import { createComposer } from './conversations/composer.ts';
+import type { Conversation } from './conversations/conversation.ts';
+import { createConversations } from './conversations/conversations.ts';
+import { keepConversations } from './conversations/kept-conversations.ts';
 import { createExecutionSelections } from './execution-selections.ts';
-import { createHistories } from './histories.ts';
-import { keepConversations } from './kept-conversations.ts';
 import { sameSession, sessionKeyOf } from './keys.ts';
 import { createLifecycle } from './lifecycle.ts';
 import { createMessageOutcomes } from './message-outcomes.ts';
@@ -29,7 +28,8 @@ import { isEqual } from './plain-values.ts';
 import { createSessionDetails } from './session-details.ts';
 import { createSessionLists } from './session-lists.ts';
 import type { LocalCliChat, Refs } from './surface.ts';
-import { userMessagesOf, userTextOf } from './turn-content.ts';
+import { createHistories } from './timeline/histories.ts';
+import { userMessagesOf, userTextOf } from './timeline/turn-content.ts';
 import { createUnreadSessions } from './unread-sessions.ts';
 
 const FIRST_END_PAUSE_MS = 500;

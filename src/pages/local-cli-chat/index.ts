@@ -1,7 +1,7 @@
 /** The local chat for views. What its members mean stands in `surface.ts`. */
 export { presentLocalCliError, type ErrorPresentation } from './error-presentation.ts';
-export { estimateRetainedBytes } from './history-memory-cache.ts';
-export { attachmentKindOf, vendorAcceptsAttachment, type AttachmentKind } from './composer-editor.ts';
+export { estimateRetainedBytes } from './timeline/history-memory-cache.ts';
+export { attachmentKindOf, vendorAcceptsAttachment, type AttachmentKind } from './conversations/composer-editor.ts';
 export { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
 export { provideModelCatalog } from './model-catalog-source.ts';
 export * from './records.ts';

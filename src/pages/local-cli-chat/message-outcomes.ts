@@ -10,11 +10,11 @@ import {
   type WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
-import { mayHaveArrived, type Conversation, type Message } from './conversation.ts';
-import type { Conversations } from './conversations.ts';
-import type { createHistories } from './histories.ts';
+import { mayHaveArrived, type Conversation, type Message } from './conversations/conversation.ts';
+import type { Conversations } from './conversations/conversations.ts';
 import { runtimeOf } from './mirror.ts';
-import { isSince, isTurnOf, tellsOf } from './timeline.ts';
+import type { createHistories } from './timeline/histories.ts';
+import { isSince, isTurnOf, tellsOf } from './timeline/timeline.ts';
 
 /** Among these is a chat that began right before the program ended. */
 const LATEST_SESSIONS = 10;

@@ -1,6 +1,6 @@
 import { computed, watch } from 'vue';
-import { isEmptyEditor } from './composer-editor.ts';
-import type { Beginning, Conversations } from './conversations.ts';
+import { isEmptyEditor } from './conversations/composer-editor.ts';
+import type { Beginning, Conversations } from './conversations/conversations.ts';
 import { sessionKeyOf } from './keys.ts';
 import type { PendingChat } from './records.ts';
 import type { SessionLists } from './session-lists.ts';

@@ -1,6 +1,6 @@
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { presentLocalCliError } from './error-presentation.ts';
 
 /** Tells a failure, unless the user has chosen something else meanwhile. */

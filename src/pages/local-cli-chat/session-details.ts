@@ -19,7 +19,7 @@ import type { BridgeCalls } from './bridge-calls.ts';
 import { sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
 import type { DetailLoadState } from './records.ts';
 import type { PluginReference } from './surface.ts';
-import { subagentTurnsCover } from './timeline-merge.ts';
+import { subagentTurnsCover } from './timeline/timeline-merge.ts';
 
 const FRESH_MS = 10_000;
 const sections: readonly CapabilitySection[] = ['skills', 'mcp', 'plugins'];

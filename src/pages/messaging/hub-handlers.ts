@@ -2,14 +2,14 @@ import { useAuthStore } from '#pages/auth/index.ts';
 import { disturbsWriting, pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
 import { useActionCardStore, useTaskStore } from '#pages/workspace/pushed-records.ts';
-import { useChannelStore } from './channel-store.ts';
-import { useLeaveAfterWriting } from './leave-after-writing.ts';
-import { onHubEvent } from './messaging-hub.ts';
-import { useMessageProcessingStatusStore } from './processing-status-store.ts';
-import { useResponseFeedbackStore } from './response-feedback.ts';
-import { useTargetDeliveryStore } from './target-delivery-store.ts';
-import { useThreadListStore } from './thread-list-store.ts';
-import { useThreadStore } from './thread-store.ts';
+import { useChannelStore } from './channels/channel-store.ts';
+import { useLeaveAfterWriting } from './channels/leave-after-writing.ts';
+import { onHubEvent } from './connection/messaging-hub.ts';
+import { useMessageProcessingStatusStore } from './delivery/processing-status-store.ts';
+import { useResponseFeedbackStore } from './delivery/response-feedback.ts';
+import { useTargetDeliveryStore } from './delivery/target-delivery-store.ts';
+import { useThreadListStore } from './threads/thread-list-store.ts';
+import { useThreadStore } from './threads/thread-store.ts';
 
 /** Brings what the hub tells of conversations to their stores, for the time of the calling component. */
 export function listenToConversations(): void {

@@ -11,13 +11,13 @@ it('threads, statuses of agents and groups follow what happens at the service', 
   const channel = service.accountOf('ann@our.team').workspace.channels.find(({ type }) => type !== 'dm')!;
   const { session, channels, inPage, switchTo } = await openPage(service, 'ann@our.team');
   const [{ useThreadStore }, { useThreadListStore }, { useMessageProcessingStatusStore }] = await Promise.all([
-    import('./thread-store.ts'),
-    import('./thread-list-store.ts'),
-    import('./processing-status-store.ts'),
+    import('./threads/thread-store.ts'),
+    import('./threads/thread-list-store.ts'),
+    import('./delivery/processing-status-store.ts'),
   ]);
   const [{ useTargetDeliveryStore }, { useGroupLifecycle }] = await Promise.all([
-    import('./target-delivery-store.ts'),
-    import('./group-lifecycle.ts'),
+    import('./delivery/target-delivery-store.ts'),
+    import('./lifecycle/group-lifecycle.ts'),
   ]);
   const [thread, threads] = [useThreadStore(), useThreadListStore()];
   const workspaceId = service.accountOf('ann@our.team').workspace.id;
@@ -119,8 +119,8 @@ it('what becomes of a message is told also when it happens before its channel is
   const { workspace } = service.accountOf('ann@our.team');
   const channel = workspace.channels.find(({ type }) => type !== 'dm')!;
   const { session, channels } = await openPage(service, 'ann@our.team');
-  const { useMessageProcessingStatusStore } = await import('./processing-status-store.ts');
-  const { useTargetDeliveryStore } = await import('./target-delivery-store.ts');
+  const { useMessageProcessingStatusStore } = await import('./delivery/processing-status-store.ts');
+  const { useTargetDeliveryStore } = await import('./delivery/target-delivery-store.ts');
   const [statuses, deliveries] = [useMessageProcessingStatusStore(), useTargetDeliveryStore()];
   await session.connect();
   await channels.openChannel(channel.id);

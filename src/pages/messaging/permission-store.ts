@@ -2,7 +2,7 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { apiClient } from '#pages/client/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { useChannelStore } from './channel-store.ts';
+import { useChannelStore } from './channels/channel-store.ts';
 
 /** Each allows what the ones before it allow. */
 export type PermissionLevel = 'read' | 'suggest' | 'prepare_card';

@@ -3,11 +3,11 @@ import { createPinia, setActivePinia } from 'pinia';
 import { expect, it, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
-import { useAgentLifecycleStore, useGroupLifecycleStore } from './lifecycle-requests.ts';
-import { onNewsMissed, readMissedNews } from './missed-news.ts';
-import { useResponseFeedbackStore } from './response-feedback.ts';
-import { useTargetDeliveryStore } from './target-delivery-store.ts';
-import type { TargetDelivery } from './target-delivery.ts';
+import { onNewsMissed, readMissedNews } from './connection/missed-news.ts';
+import { useResponseFeedbackStore } from './delivery/response-feedback.ts';
+import { useTargetDeliveryStore } from './delivery/target-delivery-store.ts';
+import type { TargetDelivery } from './delivery/target-delivery.ts';
+import { useAgentLifecycleStore, useGroupLifecycleStore } from './lifecycle/lifecycle-requests.ts';
 
 const minute = 60_000;
 

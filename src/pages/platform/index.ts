@@ -1,4 +1,4 @@
-/** The desktop as the pages see it. The entry alone installs `desktop-adapter.ts`. */
+/** The desktop as the pages see it. The entry alone installs `desktop/desktop-adapter.ts`. */
 export {
   getOptionalPlatformAdapter,
   getPlatformAdapter,

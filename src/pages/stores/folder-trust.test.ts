@@ -3,8 +3,8 @@ import { flushPromises } from '@vue/test-utils';
 import { expect, test, vi } from 'vitest';
 import { effectScope } from 'vue';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useFolderTrustQuestions } from './folder-trust.ts';
-import { useUiFeedbackStore } from './ui-feedback.ts';
 
 function startQuestions() {
   startTestPage();

@@ -1,10 +1,10 @@
 import { onScopeDispose } from 'vue';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { visibleText } from '#app-shared/base/visible-text.ts';
+import { uiConfirm, useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { until } from '#pages/kit/until.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
-import { uiConfirm, useUiFeedbackStore } from './ui-feedback.ts';
 
 /** On one line: a name with lines of its own could speak for the folder. */
 const visibleName = (folder: string): string => visibleText(folder).replaceAll('\n', String.raw`\u{a}`);

@@ -1,13 +1,13 @@
 import { onScopeDispose, watch } from 'vue';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { Scope, type Ticket } from '#app-shared/base/scope.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { FailedResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { NavigationTarget } from '#shared-types/local-cli-chat/results.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
-import { uiToast } from './ui-feedback.ts';
 
 /** Shows the session in the local chat. */
 export type OpenSession = (session: SessionRef) => Promise<{ readonly ok: true } | FailedResult>;

@@ -2,12 +2,12 @@
 import { onScopeDispose, watch } from 'vue';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import { cutGraphemes } from '#app-shared/base/text.ts';
+import { uiConfirm } from '#pages/kit/ui-feedback.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { useFileDrafts } from './file-drafts.ts';
 import { useKeptTextStore } from './kept-text.ts';
-import { uiConfirm } from './ui-feedback.ts';
 
 const LONGEST_NAME = 40;
 const LONGEST_READING_MS = 2_000;

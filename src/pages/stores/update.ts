@@ -1,9 +1,9 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
-import { uiToast } from './ui-feedback.ts';
 
 /** The host's search for a new version of the program, as the pages see it. It belongs to no account. */
 export const useUpdateStore = defineStore('update', () => {

@@ -8,7 +8,7 @@ import {
   type ImPlatform,
   type TelegramBotConfig,
   type WeChatBotConfig,
-} from './im-binding-service.ts';
+} from './im-binding-api.ts';
 
 interface StatusNews {
   /** "bound", "unbound" or "failed". */

@@ -2,7 +2,7 @@
 import { expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import type { ServiceModelDefinition } from '#pages/stores/models/official-models.ts';
-import { pickAgentModelChoice } from './agent-model-preferences.ts';
+import { pickAgentModelChoice } from './agents/agent-model-preferences.ts';
 import { useMemoryFile, type MemoryFile } from './memory-file.ts';
 
 const file = (path: string) => ({ path }) as MemoryFile;

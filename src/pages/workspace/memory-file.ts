@@ -2,7 +2,7 @@ import { ref, shallowRef } from 'vue';
 import { allOf, Scope } from '#app-shared/base/scope.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { pageBridge } from '#pages/platform/index.ts';
-import { agentsApi } from './agent-service.ts';
+import { agentsApi } from './agents/agent-api.ts';
 import type { AgentMemoryFiles } from './records.ts';
 
 export type MemoryFile = AgentMemoryFiles['files'][number];

@@ -1,8 +1,8 @@
 import { computed, reactive, ref } from 'vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
-import { useChannelStore } from '#pages/messaging/channel-store.ts';
-import { onNewsMissed } from '#pages/messaging/missed-news.ts';
-import { useAgentStore } from './agent-store.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
+import { onNewsMissed } from '#pages/messaging/connection/missed-news.ts';
+import { useAgentStore } from './agents/agent-store.ts';
 
 export type TeamList = ReturnType<typeof useTeamList>;
 

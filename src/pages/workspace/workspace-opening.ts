@@ -1,7 +1,7 @@
 import { onScopeDispose, shallowRef, watch } from 'vue';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { DesktopWorkspaceScope } from '#shared-types/desktop-results.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { DesktopWorkspaceOpener } from './desktop-workspace-opener.ts';
 
 /** Opens the folder of the conversation that `scope` names. Another one, or none, ends what is under way. */

@@ -2,12 +2,12 @@ import { watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { persist } from '#pages/kit/recovery.ts';
-import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import { usePermissionStore } from '#pages/messaging/permission-store.ts';
 import { useRealtimeSession } from '#pages/messaging/realtime-session.ts';
-import { useThreadListStore } from '#pages/messaging/thread-list-store.ts';
-import { useAgentStore } from './agent-store.ts';
-import { useDaemonStore } from './daemon-store.ts';
+import { useThreadListStore } from '#pages/messaging/threads/thread-list-store.ts';
+import { useAgentStore } from './agents/agent-store.ts';
+import { useDaemonStore } from './machines/daemon-store.ts';
 import { useWorkspaceStore } from './workspace-store.ts';
 
 const startingTime = 3_000;

@@ -2,8 +2,8 @@ import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { OutdatedError, Scope } from '#app-shared/base/scope.ts';
 import { storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
-import { workspaceApi, type Workspace, type WorkspaceMachine } from '#pages/client/workspace-api.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { workspaceApi, type Workspace, type WorkspaceMachine } from './workspace-api.ts';
 
 const conflict = 'App:Workspace:ConcurrencyConflict';
 

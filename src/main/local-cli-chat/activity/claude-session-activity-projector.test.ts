@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { sessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import { type ClaudeEventOf, classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
 import type { JsonObject } from '../../kit/json.ts';
-import { withSnakeCaseKeys } from '../history/claude-transcript.ts';
+import { withSnakeCaseKeys } from '../history/claude/claude-transcript.ts';
 import { findActivityEvidence } from './activity-evidence.ts';
 import { publicActivityId } from './activity-values.ts';
 import { ClaudeSessionActivityProjector } from './claude-session-activity-projector.ts';
@@ -247,7 +247,7 @@ test('what runs comes first', () => {
 test.each(['tools', 'scheduled', 'compacted-twice'])(
   'a stored session (%s) has evidence of all its activities',
   async (name) => {
-    const stored = await readFile(join(import.meta.dirname, `../history/fixtures/claude-${name}.jsonl`), 'utf8');
+    const stored = await readFile(join(import.meta.dirname, `../history/claude/fixtures/claude-${name}.jsonl`), 'utf8');
     const lines = stored
       .trimEnd()
       .split('\n')

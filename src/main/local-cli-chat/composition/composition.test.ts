@@ -23,13 +23,13 @@ import { ConnectorRuntimeReconciler } from '../connectors/connector-runtime-reco
 import { CredentialChangeCoordinator } from '../credential-resolution/subscription-credential-change.ts';
 import { SubscriptionCredentialProvider } from '../credential-resolution/subscription-credential-provider.ts';
 import { noopLocalCliDiagnostics } from '../diagnostics/index.ts';
-import { CodexThreadReader } from '../history/codex-thread-reader.ts';
+import { CodexThreadReader } from '../history/codex/codex-thread-reader.ts';
 import { SessionIndex } from '../history/session-index.ts';
 import { TemporarySessionRegistry } from '../history/temporary-session-registry.ts';
-import { ComposerCommandDiscovery } from '../interaction/composer-command-discovery.ts';
+import { ComposerCommandDiscovery } from '../interaction/commands/composer-command-discovery.ts';
 import { InteractionOperations } from '../interaction/interaction-operations.ts';
-import { PermissionPreferencesStorage } from '../interaction/permission-preferences-storage.ts';
-import { SessionMcpPreferences } from '../interaction/session-mcp-preferences.ts';
+import { PermissionPreferencesStorage } from '../interaction/preferences/permission-preferences-storage.ts';
+import { SessionMcpPreferences } from '../interaction/preferences/session-mcp-preferences.ts';
 import { PluginCatalogClient } from '../local-plugins/plugin-catalog-client.ts';
 import { ModelCatalogCoordinator } from '../model-catalog/index.ts';
 import { SessionNotifications } from '../notifications/index.ts';

@@ -10,7 +10,7 @@ import type { Infer } from '#shared-types/codec.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { Chat } from '../contract/chat.ts';
 import { type History, SingleFlightOperations } from '../history/index.ts';
-import type { DefaultDraftWorkingDirectory } from '../interaction/default-draft-working-directory.ts';
+import type { DefaultDraftWorkingDirectory } from '../interaction/drafts/default-draft-working-directory.ts';
 import type { Interaction } from '../interaction/index.ts';
 import { type GuardedOperations, ownerOf } from '../ipc/guarded-surface.ts';
 import type { LocalResourceRegistry } from '../resources/index.ts';

@@ -3,10 +3,10 @@ import type { SessionGroupPage, SessionPage } from '#shared-types/local-cli-chat
 import type { VendorType } from '#shared-types/local-cli-chat/session.ts';
 import { codexHomeOf } from '../../varlune-paths.ts';
 import type { RemoteBrowser } from '../contract/ports.ts';
-import { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
-import { type ClaudeSessionIndexOptions, ClaudeSessionIndexReader } from './claude-index.ts';
-import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
-import { type CodexSessionIndexOptions, CodexSessionIndexReader } from './codex-index.ts';
+import { ClaudeArchiveMetadataStore } from './claude/claude-archive-metadata.ts';
+import { type ClaudeSessionIndexOptions, ClaudeSessionIndexReader } from './claude/claude-index.ts';
+import { ClaudeSdkMessageSource } from './claude/claude-sdk-message-source.ts';
+import { type CodexSessionIndexOptions, CodexSessionIndexReader } from './codex/codex-index.ts';
 import { HistoryReader, type HistoryReaderOptions } from './history-reader.ts';
 import {
   type GroupListRequest,

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promis
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
+import { ClaudeSdkMessageSource } from './claude/claude-sdk-message-source.ts';
 import { createDefaultHistoryOperations } from './default-operations.ts';
 import { SessionOwnershipStore } from './session-ownership.ts';
 

@@ -2,8 +2,8 @@
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RendererAuthorization } from '../authentication/index.ts';
 import type { Chat } from '../contract/chat.ts';
-import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
-import { CodexThreadReader } from './codex-thread-reader.ts';
+import { ClaudeSdkMessageSource } from './claude/claude-sdk-message-source.ts';
+import { CodexThreadReader } from './codex/codex-thread-reader.ts';
 import { createDefaultHistoryOperations, type HistoryOperationsOptions } from './default-operations.ts';
 import { type SessionMutationOptions, SessionMutationService } from './native-session-mutation.ts';
 import { NativeSessionMutations } from './native-session-mutations.ts';

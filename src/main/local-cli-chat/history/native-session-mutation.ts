@@ -12,7 +12,7 @@ import type { RuntimeSnapshot } from '#shared-types/local-cli-chat/snapshots.ts'
 import { errorCode, errorMessage } from '../../kit/errors.ts';
 import { isThreadOpenElsewhere } from '../adapters/codex/index.ts';
 import type { RemoteAdmission, SessionExecution } from '../contract/ports.ts';
-import type { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
+import type { ClaudeArchiveMetadataStore } from './claude/claude-archive-metadata.ts';
 import type { NativeSessionMutations } from './native-session-mutations.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 import type { SessionIndex } from './session-index.ts';

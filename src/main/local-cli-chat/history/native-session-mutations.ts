@@ -1,9 +1,9 @@
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RemoteAdmission } from '../contract/ports.ts';
-import { buildClaudeHistoryTurns } from './claude-history-turns.ts';
-import type { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
-import { findCodexAttachments } from './codex-attachments.ts';
-import type { CodexThreadReader } from './codex-thread-reader.ts';
+import { buildClaudeHistoryTurns } from './claude/claude-history-turns.ts';
+import type { ClaudeSdkMessageSource } from './claude/claude-sdk-message-source.ts';
+import { findCodexAttachments } from './codex/codex-attachments.ts';
+import type { CodexThreadReader } from './codex/codex-thread-reader.ts';
 import type { SessionIndexEntry } from './session-entry.ts';
 
 export interface NativeSessionMutationsOptions {

@@ -2,7 +2,7 @@ import { mkdtemp, readdir, readFile, rename, rm, writeFile, mkdir } from 'node:f
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { ClaudeArchiveMetadataStore } from './claude-archive-metadata.ts';
+import { ClaudeArchiveMetadataStore } from './claude/claude-archive-metadata.ts';
 import { recordSessionActivity, SessionOwnershipStore } from './session-ownership.ts';
 
 let directory: string;

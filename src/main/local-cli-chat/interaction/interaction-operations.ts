@@ -18,8 +18,8 @@ import type {
   WorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { ExistingSessionContext, NewChat } from './live-sessions.ts';
-import { DraftOperations, type DraftOperationsOptions } from './draft-operations.ts';
-import type { DefaultDraftWorkingDirectory } from './default-draft-working-directory.ts';
+import { DraftOperations, type DraftOperationsOptions } from './drafts/draft-operations.ts';
+import type { DefaultDraftWorkingDirectory } from './drafts/default-draft-working-directory.ts';
 import type { ExistingSessionContextResolver } from './existing-session-context.ts';
 import type { PreparedChatOptions } from './prepared-chat.ts';
 import { InteractionRegistry } from './interaction-registry.ts';

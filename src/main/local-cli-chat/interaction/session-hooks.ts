@@ -3,7 +3,7 @@ import type { ExecutionSelection } from '#shared-types/local-cli-chat/snapshots.
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import type { CurrentAccount, RendererAuthorization } from '../authentication/index.ts';
 import type { SessionIndex, SessionOwnershipStore, TemporarySessionRegistry } from '../history/index.ts';
-import type { AcceptedDraftSelection } from './draft-operations.ts';
+import type { AcceptedDraftSelection } from './drafts/draft-operations.ts';
 import type { ResolvedSession } from './live-sessions.ts';
 
 export interface StoredSelections {

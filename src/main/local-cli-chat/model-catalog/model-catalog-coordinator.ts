@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { type Clock, systemClock } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { compareTexts } from '#app-shared/base/text.ts';
 import { type SessionRef, sessionHostKey, type VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';

@@ -6,7 +6,7 @@ import type { RemoteInput, RemoteOperation } from '#shared-types/local-cli-chat/
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnreadState } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { SessionIndex } from '../history/index.ts';
-import type { DraftOperations } from '../interaction/draft-operations.ts';
+import type { DraftOperations } from '../interaction/drafts/draft-operations.ts';
 import type { LocalCliChatOperations } from '../LocalCliChatHost.ts';
 import type { RemoteDirectorySelector } from './directory-selector.ts';
 import { withOwnValues } from './question-options.ts';

@@ -4,7 +4,7 @@ import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ProjectList } from '#shared-types/local-cli-chat/listings.ts';
 import type { SessionIndex } from '../history/index.ts';
 import { directoryName, normalizeWorkingDirectory } from '../history/working-directories.ts';
-import type { PreparedDirectory } from '../interaction/draft-operations.ts';
+import type { PreparedDirectory } from '../interaction/drafts/draft-operations.ts';
 import type { ProjectCoordinator } from '../projects/index.ts';
 import { resolveReadableDirectory } from './directories.ts';
 import { remoteFailure } from './remote-context.ts';

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { defineCodec, exactly, integerValue, oneOf, record } from '#shared-types/codec.ts';
 import { jsonIn } from '../../kit/json.ts';

@@ -1,6 +1,6 @@
-import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import type { Channel } from '#pages/messaging/records.ts';
-import { useAgentFaces } from '#pages/workspace/agent-faces.ts';
+import { useAgentFaces } from '#pages/workspace/agents/agent-faces.ts';
 
 /** With which agent a conversation is, and what the list shows of all of them. */
 export function useDmAgents() {

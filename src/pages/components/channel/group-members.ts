@@ -1,7 +1,7 @@
-import type { WorkspaceMachine } from '#pages/client/workspace-api.ts';
 import type { ChannelMember } from '#pages/messaging/records.ts';
 import { compareTimes } from '#pages/messaging/service-time.ts';
 import type { CloudAgent, Placement } from '#pages/workspace/records.ts';
+import type { WorkspaceMachine } from '#pages/workspace/workspace-api.ts';
 
 /** One line of a group's members. */
 export interface GroupMemberRow {

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { uiConfirm, useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
-import { desktopAdapter } from '#pages/platform/desktop-adapter.ts';
+import { desktopAdapter } from '#pages/platform/desktop/desktop-adapter.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { useStartupStore } from '#pages/stores/startup.ts';
-import { uiConfirm, useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import ConfirmDialogShell from './ConfirmDialogShell.vue';
 import { hopAt } from './loading-hop.ts';
 import SplashView from './SplashView.vue';

@@ -2,7 +2,7 @@
 import { enableAutoUnmount, mount } from '@vue/test-utils';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import TelegramBindCard from './TelegramBindCard.vue';
 import WechatBindCard from './WechatBindCard.vue';
 

@@ -1,7 +1,7 @@
 import { computed, reactive, ref } from 'vue';
+import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
-import type { ImPlatform } from '#pages/workspace/im-binding-service.ts';
+import type { ImPlatform } from '#pages/workspace/im-binding-api.ts';
 import { useImBindingStore } from '#pages/workspace/im-binding-store.ts';
 
 interface Bot<Config> {

@@ -3,9 +3,9 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { useDeviceStore } from '#pages/stores/device/device.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import LoginPanel from './LoginPanel.vue';
 import OneTimeCodeInput from './OneTimeCodeInput.vue';
 

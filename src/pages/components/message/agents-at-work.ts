@@ -1,9 +1,9 @@
 import { computed, reactive, shallowRef, watch, type ComputedRef } from 'vue';
 import { canBeStopped, selectWorkingAgents, type TickerAgent } from '#pages/components/agent/ticker/working-agents.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import type { Mentions } from '#pages/messaging/draft.ts';
-import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
+import { useResponseFeedbackStore } from '#pages/messaging/delivery/response-feedback.ts';
+import type { Mentions } from '#pages/messaging/writing/draft.ts';
 import { useAgents } from './agents.ts';
 
 /** Who works on what is asked in a conversation, and how the user stops them. `key` is that of the wait for an answer. */

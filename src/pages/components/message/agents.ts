@@ -1,7 +1,7 @@
 /** What messages show and need of the agents that write and receive them. */
 import { computed } from 'vue';
 import type { WorkingAgent } from '#pages/components/agent/ticker/working-agents.ts';
-import { useAgentStore } from '#pages/workspace/agent-store.ts';
+import { useAgentStore } from '#pages/workspace/agents/agent-store.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 
 export function useAgents() {

@@ -1,6 +1,6 @@
 /** What all messages of a list share. */
 import { inject, provide, type InjectionKey } from 'vue';
-import type { AgentFaces } from '#pages/workspace/agent-faces.ts';
+import type { AgentFaces } from '#pages/workspace/agents/agent-faces.ts';
 import type { MessageAttachments } from './message-attachments.ts';
 
 export interface MessageListContext {

@@ -1,5 +1,5 @@
 import { computed, reactive, shallowRef, watch, type ComputedRef } from 'vue';
-import type { Draft } from '#pages/messaging/draft.ts';
+import type { Draft } from '#pages/messaging/writing/draft.ts';
 import { useAgents } from './agents.ts';
 import type { MentionCandidate } from './MentionMenu.vue';
 import { blocksOfLines, isMentioned, partsByMention, typedMembers } from './mentions.ts';

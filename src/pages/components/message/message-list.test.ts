@@ -4,9 +4,9 @@ import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { useLocale } from '#pages/messages/locale.ts';
+import { useTargetDeliveryStore } from '#pages/messaging/delivery/target-delivery-store.ts';
+import type { TargetDelivery } from '#pages/messaging/delivery/target-delivery.ts';
 import type { ChannelMessage } from '#pages/messaging/records.ts';
-import { useTargetDeliveryStore } from '#pages/messaging/target-delivery-store.ts';
-import type { TargetDelivery } from '#pages/messaging/target-delivery.ts';
 import MessageList from './MessageList.vue';
 import TargetDeliveryPanel from './TargetDeliveryPanel.vue';
 

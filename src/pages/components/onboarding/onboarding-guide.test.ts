@@ -2,11 +2,11 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import { provideAccountServices } from '#pages/stores/billing/account-services.ts';
 import type { CurrentSubscription } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import OnboardingGuideDialog from './OnboardingGuideDialog.vue';
 
 enableAutoUnmount(afterEach);

@@ -3,10 +3,10 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { Avatar } from '#pages/components/avatar/index.ts';
-import type { WorkspaceMachine } from '#pages/client/workspace-api.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
+import type { WorkspaceMachine } from '#pages/workspace/workspace-api.ts';
 import { useLocale } from '#pages/messages/locale.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
-import { useAgentStore } from '#pages/workspace/agent-store.ts';
+import { useAgentStore } from '#pages/workspace/agents/agent-store.ts';
 import type { CloudAgent, CloudAgentDetail } from '#pages/workspace/records.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 import WorkspaceSettingsView from '#pages/views/workspace/WorkspaceSettingsView.vue';
@@ -175,7 +175,7 @@ it('sizes and ages of memory files are told in the words of the page', () => {
 
 it('a failed order is told in the words of the service', async () => {
   const { service } = await openWorkspace();
-  const { useAgentOrders } = await import('#pages/workspace/agent-orders.ts');
+  const { useAgentOrders } = await import('#pages/workspace/agents/agent-orders.ts');
   service['POST /api/app/agents/otto/resume'] = () => reply(409, { error: { code: 'App:Busy', message: 'Busy' } });
   await useAgentOrders().resume(otto);
   expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error', message: 'Busy' }]);

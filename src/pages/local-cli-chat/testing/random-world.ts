@@ -2,7 +2,7 @@
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import { assert, historiesOf, on, settled, type World } from '#pages/kit/testing/histories.ts';
 import { createAccountChat } from '../chat.ts';
-import type { Conversation } from '../conversation.ts';
+import type { Conversation } from '../conversations/conversation.ts';
 import { sameSession, sessionKeyOf } from '../keys.ts';
 import { isEqual } from '../plain-values.ts';
 import { quietPorts } from './quiet-ports.ts';

@@ -21,7 +21,7 @@ const loadPage = () =>
     import('#pages/auth/index.ts'),
     import('#pages/kit/account-scope.ts'),
     import('../realtime-session.ts'),
-    import('../channel-store.ts'),
+    import('../channels/channel-store.ts'),
   ]);
 // The first time takes long on a busy machine, and no test waits for it yet.
 await loadPage();

@@ -1,7 +1,8 @@
 import { defineStore } from 'pinia';
 import { computed, ref } from 'vue';
-import { apiClient, serverContentUrl } from '#pages/client/index.ts';
+import { apiClient } from '#pages/client/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { serverContentUrl } from '#pages/kit/service-origin.ts';
 
 export interface AccountProfile {
   readonly displayName: string;

@@ -2,9 +2,9 @@
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { parseJson, readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { createHostedCheckout, type CheckoutPorts, type PaymentPage } from './hosted-checkout.ts';
 import { isPaymentLink } from './hosted-payment.ts';
 import { readPlanAndCredits } from './plan-and-credits.ts';

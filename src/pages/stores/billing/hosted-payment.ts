@@ -1,4 +1,4 @@
-import { serverOrigin } from '#pages/client/index.ts';
+import { serverOrigin } from '#pages/kit/service-origin.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 
 export interface PaymentHosts {

@@ -1,4 +1,4 @@
-import { createHub } from '#pages/kit/hub.ts';
+import { createHub } from '#pages/client/hub.ts';
 
 /** What the service tells at once of payments, plan, credits and credential. */
 export const subscriptionHub = createHub('/api/signalr-hubs/subscription');

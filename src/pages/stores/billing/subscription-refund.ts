@@ -4,7 +4,7 @@ import { newestAnswer } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
 import { persist } from '#pages/kit/recovery.ts';
-import { notificationHub } from '#pages/workspace/notice-service.ts';
+import { notificationHub } from '#pages/workspace/notices/notice-api.ts';
 import { askForRefund, refundPorts, type RefundCapability, type RefundQuote } from './refund-api.ts';
 import { createRefunds, type RefundRequest, type RefundStatusChange } from './refunds.ts';
 

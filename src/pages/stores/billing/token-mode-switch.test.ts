@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type { TokenModeSwitchResult } from './subscription-api.ts';
 import { useSubscriptionStore } from './subscription.ts';
 import { useTokenModeSwitch } from './token-mode-switch.ts';

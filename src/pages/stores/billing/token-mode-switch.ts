@@ -1,6 +1,6 @@
 import { ref } from 'vue';
+import { uiConfirm } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiConfirm } from '#pages/stores/ui-feedback.ts';
 import type { TokenMode, TokenModeSwitchResult } from './subscription-api.ts';
 import { useSubscriptionStore } from './subscription.ts';
 

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowReactive, shallowRef } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
+import { hostMirror, type SignInOptions } from '#pages/client/host-mirror.ts';
 import type {
   ConnectorSnapshot,
   ConnectorStatus,
@@ -11,7 +12,6 @@ import type {
 import type { ResultEnvelope, UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ConnectorsBridge } from '#shared-types/page-bridge.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { hostMirror, type SignInOptions } from '#pages/kit/host-mirror.ts';
 import { startPolling } from '#pages/kit/poller.ts';
 import { getConnectorsBridge } from '#pages/platform/index.ts';
 

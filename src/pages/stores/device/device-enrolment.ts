@@ -1,7 +1,7 @@
-import { workspaceApi, type Workspace } from '#pages/client/workspace-api.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
+import { workspaceApi, type Workspace } from '#pages/workspace/workspace-api.ts';
 import { machineIdKey, thisDevice, useDeviceStore, type Enrolment, type EnrolmentResult } from './device.ts';
 
 const workspaceReads = 31;

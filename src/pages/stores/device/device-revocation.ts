@@ -1,13 +1,13 @@
 import { useAuthStore } from '#pages/auth/index.ts';
+import { createHub } from '#pages/client/hub.ts';
 import { apiClient } from '#pages/client/index.ts';
 import { isOutage } from '#pages/client/service-answers.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
-import { createHub } from '#pages/kit/hub.ts';
 import { persist, persistently } from '#pages/kit/recovery.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import type { MachineStatus } from '#pages/workspace/records.ts';
 import { useDeviceStore } from './device.ts';
 

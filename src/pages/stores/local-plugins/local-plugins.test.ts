@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope } from 'vue';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { LocalPluginState } from '#shared-types/local-plugins.ts';
 import type { LocalPluginsBridge } from '#shared-types/page-bridge.ts';
@@ -9,7 +10,6 @@ import { startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
 import { readAgainWhile } from '#pages/kit/recovery.ts';
 import { type PlatformAdapter, setPlatformAdapter } from '#pages/platform/index.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { localPluginActions, localPluginStatus } from '#pages/views/plugins/local-plugin-presentation.ts';
 import { useLocalPluginsStore } from './local-plugins.ts';
 

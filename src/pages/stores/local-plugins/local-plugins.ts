@@ -1,11 +1,11 @@
 import { defineStore } from 'pinia';
 import { computed, shallowReactive, shallowRef } from 'vue';
+import { questionsTo, type SignInOptions } from '#pages/client/host-mirror.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { type LocalPluginState, localPluginErrorCodes } from '#shared-types/local-plugins.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { questionsTo, type SignInOptions } from '#pages/kit/host-mirror.ts';
 import { type MessageKey, translate } from '#pages/messages/locale.ts';
 import { getLocalPluginsBridge } from '#pages/platform/index.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 /** Failures that may be over at the next try. */
 const passing = ['local_plugin_catalog_unavailable', 'local_plugin_auth_required'];

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowRef } from 'vue';
+import { hostMirror } from '#pages/client/host-mirror.ts';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type {
   DeletionPreview,
@@ -11,7 +12,6 @@ import type {
 import type { ModelSettingsBridge } from '#shared-types/page-bridge.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { hostMirror } from '#pages/kit/host-mirror.ts';
 import { getModelSettingsBridge } from '#pages/platform/index.ts';
 import { synchronizeOfficialModelCatalog } from './official-models.ts';
 

@@ -4,7 +4,7 @@ import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { getPlatformAdapter, setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
 import { synchronizeOfficialModelCatalog as synchronize, useModelDefinitions } from './official-models.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 
 const model = (modelId: string, more: object = {}) => ({
   vendorType: 'claude_code',

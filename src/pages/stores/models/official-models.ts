@@ -1,16 +1,17 @@
 /** The service's own models: read here, and handed to the host, which starts the agents with them. */
 import { computed, ref, shallowRef } from 'vue';
 import { cutUnits } from '#app-shared/base/text.ts';
+import { serverContentUrl } from '#pages/kit/service-origin.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import {
   replaceOfficialCatalogInputCodec,
   type ModelSpecification,
   type OfficialModel,
 } from '#shared-types/model-catalog.ts';
-import { apiClient, serverContentUrl } from '#pages/client/index.ts';
+import { apiClient } from '#pages/client/index.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getModelSettingsBridge } from '#pages/platform/index.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export interface ServiceModelDefinition {
   readonly vendorType: string;

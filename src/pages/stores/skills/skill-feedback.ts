@@ -1,6 +1,6 @@
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { type SkillImportFailure, skillErrorCodes } from '#shared-types/skills.ts';
 import { type MessageKey, translate } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export const skillErrorMessageKey = (code?: string): MessageKey =>
   `localCliSkills.error.${skillErrorCodes.find((known) => known === code) ?? 'unknown'}`;

@@ -1,6 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { SingleFlight } from '#app-shared/base/queues.ts';
+import { questionsTo } from '#pages/client/host-mirror.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import type { FailedResult } from '#shared-types/local-cli-chat/errors.ts';
 import type {
@@ -14,7 +15,6 @@ import type {
   SkillResultEnvelope,
 } from '#shared-types/skills.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
-import { questionsTo } from '#pages/kit/host-mirror.ts';
 import { getLocalCliChatBridge } from '#pages/platform/index.ts';
 import { fetchRecommendedSkillCatalog, recommendedSkillCards } from './recommended-skills.ts';
 import { tellFailedOperation, tellOutcome } from './skill-feedback.ts';

@@ -2,10 +2,10 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import LocalCliChatView from './LocalCliChatView.vue';
 import LocalCliWorkspaceView from './LocalCliWorkspaceView.vue';
 

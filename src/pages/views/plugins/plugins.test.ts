@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApp } from 'vue';
 import type { CliOwnedConnectorState, ConnectorSnapshot } from '#shared-types/connectors.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { connectorIconAsset } from './connector-icons.ts';
 import { installationKeyOf, mergeExternalServices } from './external-services.ts';
 import LocalCliPluginContent from './LocalCliPluginContent.vue';

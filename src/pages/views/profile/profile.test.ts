@@ -2,9 +2,9 @@
 import { enableAutoUnmount, flushPromises, mount, type VueWrapper } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useUserStore } from '#pages/stores/account/user.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import ProfileEditView from './ProfileEditView.vue';
 
 enableAutoUnmount(afterEach);

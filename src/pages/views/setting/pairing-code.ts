@@ -1,9 +1,9 @@
 import { toDataURL } from 'qrcode';
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useRemoteAccessStore } from '#pages/stores/remote-access.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export type PairingCode = ReturnType<typeof usePairingCode>;
 

@@ -1,12 +1,12 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { effectScope } from 'vue';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { CatalogModel, CatalogSupplier, DiscoveredModel } from '#shared-types/model-catalog.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
 import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useProviderForm } from './provider-form.ts';
 
 const model = (modelId: string, more: Partial<CatalogModel> = {}): CatalogModel => ({

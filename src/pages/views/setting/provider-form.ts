@@ -1,10 +1,10 @@
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { Scope } from '#app-shared/base/scope.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { CatalogSupplier, ProtocolSelection } from '#shared-types/model-catalog.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useModelProvidersStore } from '#pages/stores/models/model-providers.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { isAboutBaseUrl, providerErrorText } from './provider-errors.ts';
 import {
   emptyRow,

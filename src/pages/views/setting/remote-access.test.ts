@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { flushPromises, mount } from '@vue/test-utils';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, succeeded, type ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import type { RemoteAccessState } from '#shared-types/local-cli-chat/remote-access.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
@@ -8,7 +9,6 @@ import { startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
 import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
 import { useRemoteAccessStore } from '#pages/stores/remote-access.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { deviceLabel, lastActivity } from './remote-devices.ts';
 import RemoteAccessSettingsView from './RemoteAccessSettingsView.vue';
 

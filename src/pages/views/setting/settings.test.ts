@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApp, effectScope, nextTick } from 'vue';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type { SupportBundleAcceptance, SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useUpdateStore } from '#pages/stores/update.ts';
 import AboutView from './AboutView.vue';
 import { createDeveloperToolsGesture } from './developer-tools-gesture.ts';

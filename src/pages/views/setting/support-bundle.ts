@@ -1,8 +1,8 @@
 import { onScopeDispose, ref, shallowRef } from 'vue';
+import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import type { SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
-import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 const uploadFailed = {
   errorCode: 'UploadFailed',

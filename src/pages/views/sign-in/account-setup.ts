@@ -1,11 +1,11 @@
 import { computed, onBeforeUnmount, ref, shallowRef, watch } from 'vue';
 import { useRouter } from 'vue-router';
 import { allOf, Scope } from '#app-shared/base/scope.ts';
-import type { Workspace } from '#pages/client/workspace-api.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import type { MessageKey } from '#pages/messages/locale.ts';
 import { ownMachineId, registerThisComputer, waitForWorkspace } from '#pages/stores/device/device-enrolment.ts';
 import { thisDevice, useDeviceStore } from '#pages/stores/device/device.ts';
+import type { Workspace } from '#pages/workspace/workspace-api.ts';
 
 type Step = 'device' | 'agent';
 

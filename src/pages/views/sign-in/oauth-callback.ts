@@ -2,8 +2,8 @@ import { onMounted } from 'vue';
 import { useRoute, useRouter, type LocationQuery } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export type OAuthProvider = 'google' | 'wechat';
 type Failure = 'oauth_cancelled' | 'oauth_session_lost' | 'state_mismatch' | 'oauth_failed';

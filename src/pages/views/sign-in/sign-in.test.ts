@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import OAuthCallbackView from './OAuthCallbackView.vue';
 import SetupView from './SetupView.vue';
 

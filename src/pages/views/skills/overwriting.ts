@@ -1,6 +1,6 @@
+import { uiConfirm } from '#pages/kit/ui-feedback.ts';
 import type { SkillImportCandidate } from '#shared-types/skills.ts';
 import { translate, useLocale } from '#pages/messages/locale.ts';
-import { uiConfirm } from '#pages/stores/ui-feedback.ts';
 
 export const conflictsIn = (candidates: readonly SkillImportCandidate[]) =>
   candidates.filter((candidate) => candidate.status === 'conflict');

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApp, type Component } from 'vue';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { RecommendedSkill, SkillImportSession, SkillInventoryItem, SkillSource } from '#shared-types/skills.ts';
@@ -10,7 +11,6 @@ import { apiClient } from '#pages/client/index.ts';
 import { type PlatformAdapter, setPlatformAdapter } from '#pages/platform/index.ts';
 import { recommendedSkillCards } from '#pages/stores/skills/recommended-skills.ts';
 import { useLocalCliSkillsStore } from '#pages/stores/skills/skills.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import LocalCliSkillManagementView from './LocalCliSkillManagementView.vue';
 import LocalCliSkillSourceDialog from './LocalCliSkillSourceDialog.vue';
 

@@ -1,5 +1,5 @@
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 export const copyText = (text: string): Promise<void> =>
   navigator.clipboard.writeText(text).then(

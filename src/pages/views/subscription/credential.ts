@@ -1,9 +1,9 @@
 import { shallowRef } from 'vue';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import type { RevealedCredential } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 /**
  * The service gives it out once. It outlives a page that was left before it could be shown; afterwards it is forgotten

@@ -4,11 +4,11 @@ import { createApp } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { useChannelStore } from '#pages/messaging/channel-store.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import { messageService } from '#pages/messaging/message-service.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
-import { usePendingFirstMessageStore } from '#pages/messaging/pending-first-message.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
+import { usePendingFirstMessageStore } from '#pages/messaging/writing/pending-first-message.ts';
 import { useChannelPlace } from './channel-place.ts';
 
 const none = { render: () => null };

@@ -1,16 +1,16 @@
 import { nextTick, onScopeDispose, watch } from 'vue';
 import { delay } from '#app-shared/base/clock.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { until } from '#pages/kit/until.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import { useChannelStore } from '#pages/messaging/channel-store.ts';
-import type { MessageSendSnapshot } from '#pages/messaging/draft.ts';
-import { usePendingFirstMessageStore } from '#pages/messaging/pending-first-message.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
+import { useResponseFeedbackStore } from '#pages/messaging/delivery/response-feedback.ts';
 import type { ChannelMessage } from '#pages/messaging/records.ts';
-import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';
-import { useUploadStore } from '#pages/messaging/upload-store.ts';
+import type { MessageSendSnapshot } from '#pages/messaging/writing/draft.ts';
+import { usePendingFirstMessageStore } from '#pages/messaging/writing/pending-first-message.ts';
+import { useUploadStore } from '#pages/messaging/writing/upload-store.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 /** From the end of a page's requests to its own: a reload breaks them off first. */
 const unloadTime = 500;

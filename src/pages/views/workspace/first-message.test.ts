@@ -5,13 +5,13 @@ import { createApp, shallowRef } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useLocale } from '#pages/messages/locale.ts';
-import { usePendingFirstMessageStore } from '#pages/messaging/pending-first-message.ts';
+import { usePendingFirstMessageStore } from '#pages/messaging/writing/pending-first-message.ts';
 import type { CurrentSubscription } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
-import { useDaemonStore } from '#pages/workspace/daemon-store.ts';
+import { useDaemonStore } from '#pages/workspace/machines/daemon-store.ts';
 import { useFirstMessage } from './first-message.ts';
 
 beforeEach(() => {

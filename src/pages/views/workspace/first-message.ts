@@ -6,24 +6,24 @@ import { useAuthStore } from '#pages/auth/index.ts';
 import { answeredInTime } from '#pages/client/service-answers.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { until } from '#pages/kit/until.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import { useChannelSidebar, useChannelStore } from '#pages/messaging/channel-store.ts';
-import type { MessageSendSnapshot } from '#pages/messaging/draft.ts';
+import { useChannelSidebar, useChannelStore } from '#pages/messaging/channels/channel-store.ts';
+import { useResponseFeedbackStore } from '#pages/messaging/delivery/response-feedback.ts';
+import type { MessageSendSnapshot } from '#pages/messaging/writing/draft.ts';
 import {
   useGuideTransition,
   usePendingFirstMessageStore,
   type PendingFirstMessage,
-} from '#pages/messaging/pending-first-message.ts';
-import { useResponseFeedbackStore } from '#pages/messaging/response-feedback.ts';
-import { createMessageSendInterruptedError } from '#pages/messaging/send-interrupted.ts';
-import { useUploadStore } from '#pages/messaging/upload-store.ts';
+} from '#pages/messaging/writing/pending-first-message.ts';
+import { createMessageSendInterruptedError } from '#pages/messaging/writing/send-interrupted.ts';
+import { useUploadStore } from '#pages/messaging/writing/upload-store.ts';
 import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 import { isEntitled, type CurrentSubscription, type TokenMode } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
-import { useDaemonStore } from '#pages/workspace/daemon-store.ts';
+import { useDaemonStore } from '#pages/workspace/machines/daemon-store.ts';
 
 /** Of what was sent before its conversation is known. */
 const guideKey = '__guide__';

@@ -1,8 +1,8 @@
 import { computed, nextTick, shallowRef } from 'vue';
 import { useRoute, useRouter } from 'vue-router';
 import { delay } from '#app-shared/base/clock.ts';
-import { useChannelSidebar } from '#pages/messaging/channel-store.ts';
-import { useGuideTransition } from '#pages/messaging/pending-first-message.ts';
+import { useChannelSidebar } from '#pages/messaging/channels/channel-store.ts';
+import { useGuideTransition } from '#pages/messaging/writing/pending-first-message.ts';
 
 export type ArrivalPhase = 'chat' | 'hiding-guide-hero' | 'docking' | 'revealing-sidebar';
 

@@ -1,5 +1,5 @@
 import { type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts';
-import { Emitter } from '#app-shared/base/disposables.ts';
+import { Emitter } from '#app-shared/base/emitter.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { readLines } from '../../../kit/lines.ts';
 import { type JsonObject, objectIn, textIn } from '../../../kit/json.ts';

@@ -9,7 +9,7 @@ import type {
   NativeTitleSettlement,
   RuntimeCallbacks,
 } from '../../contract/native-runtime.ts';
-import { createSessionFeatures, type SessionFeaturesOptions } from '../session-features.ts';
+import { createSessionFeatures, type SessionFeaturesOptions } from '../features/session-features.ts';
 import { FakeAgent } from './fake-agent.ts';
 import { liveSessions, storedSession, surroundings } from './surroundings.ts';
 

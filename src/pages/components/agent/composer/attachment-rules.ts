@@ -1,7 +1,10 @@
 import { computed } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { presentLocalCliError, useLocalCliChatStore, type AttachmentKind } from '#pages/local-cli-chat/index.ts';
-import { attachmentErrorCode, findUnsupportedAttachmentKind } from '#pages/local-cli-chat/composer-editor.ts';
+import {
+  attachmentErrorCode,
+  findUnsupportedAttachmentKind,
+} from '#pages/local-cli-chat/conversations/composer-editor.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 
 const pictures = '.avif,.bmp,.gif,.jpeg,.jpg,.png,.webp';

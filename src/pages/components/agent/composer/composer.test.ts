@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, succeeded, type ComposerCommand, type UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { ableAgent } from '#shared-types/local-cli-chat/testing.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import type { CreditGuidance } from './credit-preflight.ts';
 import { LocalCliWorkspaceComposer } from './index.ts';
 

@@ -2,10 +2,10 @@
 import { onMounted, shallowRef, watch } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import type { PreflightResult } from '#pages/stores/billing/credit-guidance.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import type { ModelOption } from './model-groups.ts';
 
 /** What the composer needs of billing, which says in a banner why a plan does not pay. */

@@ -2,8 +2,8 @@ import { defineStore } from 'pinia';
 import { computed, shallowRef } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
 import { apiClient } from '#pages/client/index.ts';
-import { serverOrigin } from '#pages/client/service-origin.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { serverOrigin } from '#pages/kit/service-origin.ts';
 
 /** What the online service suggests to somebody who is new. */
 export interface GuideCard {

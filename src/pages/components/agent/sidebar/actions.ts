@@ -1,11 +1,11 @@
 /** What a press in the sidebar does: the deed itself, the way to the page that shows it, and a word when it fails. */
 import { useRouter } from 'vue-router';
+import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { recentSessions, reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
-import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 import type { SidebarProjectGroup, SidebarSessionRow } from './rows.ts';
 import { useLocalCliWorkspaceSidebar } from './workspace-sidebar.ts';
 

@@ -1,8 +1,8 @@
 import { useAuthStore, wordsOf } from '#pages/auth/index.ts';
+import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 import { workLostBySignOut } from '#pages/stores/unfinished-work.ts';
 
 /** Asks only when something would be lost. */

@@ -1,9 +1,9 @@
 import { computed, ref, watch } from 'vue';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { TEXT_MAXIMUM } from '#shared-types/codec.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { useFileDrafts } from '#pages/stores/file-drafts.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import type { ShownFile, useFileContent } from './file-content.ts';
 import { fileReasonKey } from './reasons.ts';
 

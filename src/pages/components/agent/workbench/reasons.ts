@@ -1,8 +1,8 @@
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
 import type { LocalResourceOpenResult } from '#shared-types/local-cli-chat/results.ts';
 import { reportFailure } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 
 const fileKeys: Readonly<Record<string, string>> = {
   not_text: 'previewNotText',

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, describe, expect, test, vi } from 'vitest';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import {
   type DirectoryEntry,
   errorResult,
@@ -8,7 +9,6 @@ import {
   succeeded,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import LocalCliFileWorkbench from './LocalCliFileWorkbench.vue';
 
 enableAutoUnmount(afterEach);

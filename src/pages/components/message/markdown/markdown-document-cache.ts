@@ -1,5 +1,5 @@
 import { BoundedMap } from '#app-shared/base/bounded-map.ts';
-import { estimateRetainedBytes } from '#pages/local-cli-chat/history-memory-cache.ts';
+import { estimateRetainedBytes } from '#pages/local-cli-chat/timeline/history-memory-cache.ts';
 import { fnv1aHash, type MarkdownDocument, type MarkdownParseOptions } from './markdown-document.ts';
 import { parseMarkdownWithin } from './parse-markdown.ts';
 

@@ -2,6 +2,7 @@
 import { beforeEach, describe, expect, it } from 'vitest';
 import { shallowRef } from 'vue';
 import { startTestPage } from '#pages/auth/testing.ts';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type {
   CurrentSubscription,
   Paywall,
@@ -12,7 +13,6 @@ import type {
 import { useSubscriptionUpgradeStore } from '#pages/stores/billing/subscription-upgrade.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import type { UpgradeOrder } from '#pages/stores/billing/upgrade-orders.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { usePlanChoice } from './plan-choice.ts';
 import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
 import { currentTermMonths, durationLabel, periodEndDate, spansSeveralResets } from './plan-periods.ts';

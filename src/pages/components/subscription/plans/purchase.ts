@@ -1,11 +1,11 @@
 /** The plan dialog's view of the purchase that is being paid. */
 import { computed, shallowRef, type ShallowRef } from 'vue';
 import type { StoreError } from '#pages/client/service-answers.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useCheckout } from '#pages/stores/billing/checkout.ts';
 import { subscriptionErrorMessage, type SubscriptionPlan } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
-import { uiToast } from '#pages/stores/ui-feedback.ts';
 import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
 
 /** Without a word from the service nobody was charged, and the user can try again. */

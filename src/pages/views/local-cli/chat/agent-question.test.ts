@@ -1,10 +1,10 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it } from 'vitest';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, type RuntimeSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 // Loaded beforehand, however long it takes: the question itself loads it only when it is shown.
 import '#pages/components/agent/timeline/index.ts';
 import AgentQuestion from './AgentQuestion.vue';

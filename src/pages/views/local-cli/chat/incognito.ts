@@ -2,10 +2,10 @@ import { computed, shallowRef } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { useLocalCliWorkspaceSidebar } from '#pages/components/agent/sidebar/workspace-sidebar.ts';
 import { readStored, writeStored } from '#pages/kit/page-storage.ts';
+import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import { until } from '#pages/kit/until.ts';
 import { reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate, type MessageKey } from '#pages/messages/locale.ts';
-import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 /** The way out of an incognito chat: it ends and takes along what it has made. */
 export function useIncognitoExit() {

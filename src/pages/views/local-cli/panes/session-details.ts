@@ -1,6 +1,7 @@
 import { computed, watch } from 'vue';
 import type { PluginAction } from '#pages/components/agent/session-detail/capability-presentation.ts';
 import type { LoadStatus } from '#pages/components/agent/session-detail/summary-rows.ts';
+import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import {
   type PluginReference,
   reportFailure,
@@ -8,7 +9,6 @@ import {
   useLocalCliChatStore,
 } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
-import { uiConfirm, uiToast } from '#pages/stores/ui-feedback.ts';
 
 /** What is known of the session on screen beside its conversation. */
 export function useSessionSummary() {

@@ -2,10 +2,10 @@
 import { flushPromises } from '@vue/test-utils';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { effectScope, ref } from 'vue';
+import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { type ProductResource, type ResourceDescriptor, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
-import { useUiFeedbackStore } from '#pages/stores/ui-feedback.ts';
 import { useSessionDetail } from './session-details.ts';
 import { useSidePanes } from './side-panes.ts';
 

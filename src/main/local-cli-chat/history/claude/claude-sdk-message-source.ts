@@ -1,0 +1,75 @@
+import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
+import { isText, type JsonObject, objectIn } from '../../../kit/json.ts';
+import type { ConversationPart } from '../conversation-part.ts';
+import type { SessionSummary } from './claude-session-store.ts';
+import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
+
+export interface ClaudeHistoryMessages {
+  /** The conversation, as the user saw it, or the part of it that was asked for. */
+  presentationMessages: JsonObject[];
+  /** Of what stands before that part the messages that tell of activities. */
+  earlierActivityMessages: JsonObject[];
+  /** Those of the whole conversation, with every notice of a finished task. */
+  activityMessages: JsonObject[];
+  earlierTurns?: string;
+  /** The session that it was copied from. */
+  forkedFrom?: string;
+  contextUsage: ContextUsage;
+}
+
+/** The sessions that Claude Code keeps, found by their ids wherever their folders have been moved. */
+export class ClaudeSdkMessageSource {
+  readonly #store: ClaudeStoreLine;
+
+  constructor(options?: ClaudeStoreLineOptions) {
+    this.#store = new ClaudeStoreLine(options);
+  }
+
+  listSessions(): Promise<unknown[]> {
+    return this.#store.call('listSessions');
+  }
+
+  async getSessionMessages(sessionId: string): Promise<JsonObject[]> {
+    return (await this.getSessionHistoryMessages(sessionId)).presentationMessages;
+  }
+
+  async getSessionHistoryMessages(sessionId: string, part?: ConversationPart): Promise<ClaudeHistoryMessages> {
+    const [summary, ...records] = await this.#store.call('readSession', sessionId, part);
+    const { presentation, earlierActivity, activity, ...known } = summary as SessionSummary;
+    const messagesAt = (places: number[]): JsonObject[] => places.map((place) => objectIn(records[place]));
+    return {
+      presentationMessages: messagesAt(presentation),
+      earlierActivityMessages: messagesAt(earlierActivity),
+      activityMessages: messagesAt(activity),
+      ...known,
+    };
+  }
+
+  getSubagentMessages(sessionId: string, agentId: string): Promise<unknown[]> {
+    return this.#store.call('readSubagent', sessionId, agentId);
+  }
+
+  async resolveSubagentId(sessionId: string, toolUseId: string): Promise<string | undefined> {
+    const [agentId] = await this.#store.call('findSubagent', sessionId, toolUseId);
+    return isText(agentId) ? agentId : undefined;
+  }
+
+  async renameSession(sessionId: string, title: string): Promise<void> {
+    await this.#store.call('rename', sessionId, title);
+  }
+
+  /** Answers what was attached to its messages: the digests of pictures, the paths of other files. */
+  async deleteSession(sessionId: string): Promise<string[]> {
+    return (await this.#store.call('delete', sessionId)).filter(isText);
+  }
+
+  /** The id of the new session, which holds everything up to this message. */
+  async forkSession(sessionId: string, upToMessageId: string): Promise<string> {
+    const [forkedId] = await this.#store.call('fork', sessionId, upToMessageId);
+    return String(forkedId);
+  }
+
+  close(): Promise<void> {
+    return this.#store.close();
+  }
+}

@@ -1,0 +1,46 @@
+/** The file that Claude Code writes a session to. Its own reader also ends a line where a text holds U+2028. */
+import { createReadStream } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { isObject, jsonIn, type JsonObject } from '../../../kit/json.ts';
+import { readAllLines } from '../../../kit/lines.ts';
+import { findClaudeTranscripts } from '../../adapters/claude/claude-transcripts.ts';
+
+/** Without the lines that are damaged; nothing when the session has no file yet. */
+export async function readClaudeTranscript(sessionId: string): Promise<JsonObject[] | undefined> {
+  const path = await findTranscript(sessionId);
+  if (!path) return undefined;
+  const records: JsonObject[] = [];
+  const stream = createReadStream(path, { highWaterMark: 1024 * 1024 });
+  const onLine = (line: string): void => {
+    // What a full disk has cut off stands in one line with the record after it.
+    const record = jsonIn(line) ?? jsonIn(line.slice(line.lastIndexOf('{"parentUuid":')));
+    if (isObject(record)) records.push(record);
+  };
+  await readAllLines(stream, onLine, Infinity);
+  return records;
+}
+
+/** Of copies the newest counts. */
+export const findTranscript = async (sessionId: string): Promise<string | undefined> =>
+  (await findTranscripts(sessionId))[0];
+
+export async function findTranscripts(sessionId: string): Promise<string[]> {
+  const files = await findClaudeTranscripts(sessionId, projectsFolder());
+  return files.filter(({ size }) => size > 0).map(({ path }) => path);
+}
+
+export const projectsFolder = (): string =>
+  join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+
+const BEGINNING_BYTES = 16 * 1024;
+
+/** Looks at the beginning of the file only: a long message is not found. */
+export async function readFirstPrompt(sessionId: string, workingDirectory: string): Promise<JsonObject | undefined> {
+  const project = workingDirectory.replace(/[^a-z\d]/gi, '-');
+  await using file = await open(join(projectsFolder(), project, `${sessionId}.jsonl`));
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(BEGINNING_BYTES));
+  const records = buffer.toString('utf8', 0, bytesRead).split('\n').map(jsonIn).filter(isObject);
+  return records.find(({ type, isMeta }) => type === 'user' && isMeta !== true);
+}

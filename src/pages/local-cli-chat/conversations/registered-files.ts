@@ -1,0 +1,59 @@
+/** Files of the user, and the handles that the host gives out for them. */
+import {
+  succeeded,
+  type ResourceDescriptor,
+  type ResultEnvelope,
+  type SessionRef,
+} from '#shared-types/local-cli-chat/codecs.ts';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import type { KeptFile } from '#pages/stores/kept-files.ts';
+import type { BridgeCalls } from '../bridge-calls.ts';
+import type { ComposerEditor, PendingFile } from '../records.ts';
+import { mergeResources } from './composer-editor.ts';
+
+const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
+/** Those that a former page has given to the host, by the handle's id, or by name if that page ended right then. */
+const filesBefore = new Map<string, PendingFile>();
+onAccountEnd(() => filesBefore.clear());
+
+const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
+  fileOf.get(resource) ?? filesBefore.get(resource.resourceId) ?? filesBefore.get(resource.name);
+
+/** The content with a handle in the place of each file. One that is given back brings its handles along. */
+export async function registerFiles(
+  calls: BridgeCalls,
+  content: ComposerEditor,
+  target: { session?: SessionRef; draftId?: string },
+): Promise<ResultEnvelope<ComposerEditor>> {
+  const { pendingFiles, resources } = content;
+  if (pendingFiles.length === 0) return succeeded(content);
+  const files = pendingFiles.map(({ file }) => file);
+  const request = { operationId: crypto.randomUUID(), ...target, files };
+  const registered = await calls.plain((api) => api.registerInputFiles(request));
+  if (!registered.ok) return registered;
+  registered.data.forEach(({ resource }, place) => fileOf.set(resource, pendingFiles[place]!));
+  const added = registered.data.map(({ resource }) => resource);
+  return succeeded({ ...content, pendingFiles: [], resources: mergeResources(resources, added) });
+}
+
+/** Gives up handles that the host no longer knows; the files are there still. */
+export function withFilesAgain(content: ComposerEditor): ComposerEditor {
+  if (content.resources.length === 0) return content;
+  const files = content.resources.flatMap((resource) => knownFile(resource) ?? []);
+  return { ...content, resources: [], pendingFiles: [...files, ...content.pendingFiles] };
+}
+
+/** All that is attached, for the next page. */
+export const filesToKeep = ({ resources, pendingFiles }: ComposerEditor): KeptFile[] => [
+  ...resources.flatMap((resource) => {
+    const file = knownFile(resource)?.file;
+    return file ? { file, resourceId: resource.resourceId } : [];
+  }),
+  ...pendingFiles.map(({ file }) => ({ file })),
+];
+
+export function keptBefore({ file, resourceId }: KeptFile): PendingFile {
+  const pendingFile = { localId: crypto.randomUUID(), file };
+  filesBefore.set(resourceId ?? file.name, pendingFile);
+  return pendingFile;
+}

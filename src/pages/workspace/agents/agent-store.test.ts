@@ -1,0 +1,49 @@
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { placeAgent, setWork } from '#dev/online-service/agent-placement.ts';
+import { startOnlineService } from '#dev/online-service/index.ts';
+import { refusalReply } from '#dev/online-service/routes.ts';
+import { openPage } from '#pages/messaging/testing/live-page.ts';
+
+it('agents are shown as the service has them, ordered about with the newest stamp, and gone with their account', async () => {
+  const service = await startOnlineService({ secure: false });
+  onTestFinished(() => service.stop());
+  const ann = service.accountOf('ann@our.team');
+  const { session, switchTo } = await openPage(service, 'ann@our.team');
+  const [{ useAgentStore }, { useWorkspaceStore }, { useResponseFeedbackStore }] = await Promise.all([
+    import('./agent-store.ts'),
+    import('../workspace-store.ts'),
+    import('#pages/messaging/delivery/response-feedback.ts'),
+  ]);
+  const [agents, workspaces, feedback] = [useAgentStore(), useWorkspaceStore(), useResponseFeedbackStore()];
+  await workspaces.load();
+  const workspaceId = workspaces.workspace!.id;
+  await session.connect();
+  await agents.fetchAgents({ workspaceId });
+  const [, there] = ann.workspace.agents;
+  const shown = () => agents.agents.find(({ id }) => id === there!.id)!;
+
+  // What was sent to a conversation is taken over by the agent that works there.
+  feedback.beginSend('somewhere', 'one');
+  setWork(service.hubs, ann.workspace, there!, 'thinking', 'somewhere');
+  await vi.waitFor(() => expect(shown().workStatus).toBe('thinking'));
+  expect(feedback.hasFeedback('somewhere')).toBe(false);
+
+  // Somebody else has moved the agent, and this page has not heard of it.
+  await agents.fetchAgentDetail(there!.id, workspaceId);
+  there!.placementConcurrencyStamp = 'newer';
+  expect([await agents.killAgent(shown(), workspaceId), agents.error]).toEqual([null, null]);
+  expect(agents.selectedAgent?.placementConcurrencyStamp).toBe('newer');
+  expect((await agents.killAgent(shown(), workspaceId))?.placementStatus).toBe('killing');
+  await vi.waitFor(() => expect(shown()).toMatchObject({ placementStatus: 'gone', workStatus: 'idle' }));
+  const { placementConcurrencyStamp } = there!;
+  await vi.waitFor(() => expect(agents.selectedAgent).toMatchObject({ placementConcurrencyStamp }));
+  service.faults.set('POST /api/app/agents/{id}/resume', { reply: refusalReply(500, 'App:Busy') });
+  expect([await agents.resumeAgent(shown(), workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
+
+  const late = agents.fetchAgentDetail(there!.id, workspaceId);
+  switchTo('bob@example.com');
+  expect([agents.agents, agents.selectedAgent, agents.error, workspaces.workspace]).toEqual([[], null, null, null]);
+  await late;
+  placeAgent(service.hubs, ann.workspace, there!, 'alive');
+  expect([agents.agents, agents.selectedAgent]).toEqual([[], null]);
+});
