@@ -122,7 +122,7 @@ function isFilled(fields: readonly (HTMLInputElement | HTMLTextAreaElement)[]): 
 
 let mayDiscard = async (): Promise<boolean> => true;
 
-/** How the user is asked before Escape throws away what he has filled in. */
+/** How the user is asked before a dialog throws away what he has filled in. */
 export function setDiscardQuestion(ask: () => Promise<boolean>): void {
   mayDiscard = ask;
 }
