@@ -186,13 +186,23 @@ describe('text', () => {
     ['-----BEGIN RSA PRIVATE KEY-----\nMII=\n-----END RSA PRIVATE KEY-----\n.', '[REDACTED]\n.'],
     ['token: string; token = await next(); token === it', 'token: string; token = await next(); token === it'],
     ['http://localhost:8080/@vite/client', 'http://localhost:8080/@vite/client'],
-  ])('%s', (text, expected) => expect(redactCredentialText(text, ['secret', ''])).toBe(expected));
+    [`DB_PASS=x1 SMTP_PASS: 'a b'`, 'DB_PASS=[REDACTED] SMTP_PASS: [REDACTED]'],
+    ['2nd_pass: 3, bypass=no, 7 pass: 1 fail', '2nd_pass: 3, bypass=no, 7 pass: 1 fail'],
+    ['mysql --password x1 --db-password "a b" -h db', 'mysql --password [REDACTED] --db-password [REDACTED] -h db'],
+    ['Your password is safe: --password takes it, --password-stdin reads it', undefined],
+    ['curl -su ann:x1 https://host', 'curl -su [REDACTED] https://host'],
+    [`curl -H "a; b" \\\n  --user 'ann:x 1' host`, `curl -H "a; b" \\\n  --user [REDACTED] host`],
+    ['curl https://host | docker run -u 10:10 image', undefined],
+  ])('%s', (text, expected = text) => expect(redactCredentialText(text, ['secret', ''])).toBe(expected));
 
-  test('a text full of what may begin a token takes no long time', () => {
-    const before = process.cpuUsage();
-    redactCredentialText('ey-'.repeat(100_000));
-    expect(process.cpuUsage(before).user).toBeLessThan(5_000_000);
-  });
+  test.each(['ey-', 'curl ', 'curl -u', `curl "'`, '--a-', '--password ', '_PASS '])(
+    'a text full of "%s" takes no long time',
+    (beginning) => {
+      const before = process.cpuUsage();
+      redactCredentialText(beginning.repeat(100_000));
+      expect(process.cpuUsage(before).user).toBeLessThan(5_000_000);
+    },
+  );
 });
 
 describe('paths', () => {

@@ -10,6 +10,18 @@ const BARE_SECRET = /\b(?:sk-|key-|token-)[\w.-]+/gi;
 const COMMON_LABEL =
   /((?:passw(?:or)?d|passphrase|pwd|secret|token|(?:access|account|private|secret)[_-]?key)["']?\s*(?:=(?![=>])|:)\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|(?!(?:await|new|null|string|undefined)\b|[\w$.]+\(|\[REDACTED)[^\s,;&}"'`]+)/gi;
 
+/** Options whose value is the next word. A sentence about the option goes on with other words. */
+const OPTION =
+  /(--(?:[a-z]+-)*(?:passw(?:or)?d|passphrase|secret|token|(?:access|api|secret)-key)[ \t]+)(?![-<]|(?:an?|and|are|as|can|for|from|has|in|instead|is|may|must|of|on|options?|or|should|takes?|the|to|was|will|with)\b)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&|)"'`]+)/gi;
+
+/** Variables of the environment. In small letters a pass is mostly something else. */
+const PASS_VARIABLE = /(_PASS["']?\s*(?:=(?![=>])|:)\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|(?!\[REDACTED)[^\s,;&}"'`]+)/g;
+
+/** Other commands have another "-u", so the whole call is found first, with its quotes and further lines. */
+const CURL_CALL = /\bcurl(?:\.exe)?\s(?:[^"'\\\r\n;|&]+|"[^"\r\n]*"|'[^'\r\n]*'|\\\r?\n|["'\\]){1,1000}/g;
+const CURL_USER =
+  /(\s(?:-[a-z]*u|--(?:proxy-)?user)(?:\s+|=)?)(?:"[^":\r\n]+:[^"\r\n]+"|'[^':\r\n]+:[^'\r\n]+'|[^\s:"']+:[^\s"'`]+)/gi;
+
 /** The password in an address. */
 const ADDRESS = /(:\/\/[^\s:@/]*:)[^\s/]+(?=@)/g;
 
@@ -41,5 +53,8 @@ export function redactCredentialText(text: string, secrets: readonly string[] = 
     .replace(LINE_LABEL, `$1${HIDDEN}`)
     .replace(WORD_LABEL, `$1${HIDDEN}`)
     .replace(COMMON_LABEL, `$1${HIDDEN}`)
+    .replace(PASS_VARIABLE, `$1${HIDDEN}`)
+    .replace(OPTION, `$1${HIDDEN}`)
+    .replace(CURL_CALL, (call) => call.replace(CURL_USER, `$1${HIDDEN}`))
     .replace(ADDRESS, `$1${HIDDEN}`);
 }
