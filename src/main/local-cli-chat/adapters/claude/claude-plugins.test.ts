@@ -49,11 +49,14 @@ test('the list holds what counts in this project, with the versions on disk', as
       'no plugin',
     ],
   });
-  expect(await plugins.list(context)).toEqual([
+  const [first, second] = await Promise.all([plugins.list(context), plugins.list({ ...context })]);
+  expect(first).toEqual([
     { ...tidy, version: '1.2.3', installPath: join(root, 'tidy') },
     { id: 'gone@own', scope: 'user', installPath: join(root, 'gone') },
     here,
   ]);
+  expect(second).toEqual(first);
+  expect(await readFile(join(root, 'asked'), 'utf8')).toBe('plugin|list|--json|\n');
 });
 
 test('the details tell what a plugin brings, and nothing from outside its folder', async () => {

@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { KeyedSerialQueue } from '#app-shared/base/queues.ts';
+import { KeyedSerialQueue, SingleFlight } from '#app-shared/base/queues.ts';
 import { runProgram } from '../../../kit/run-program.ts';
 import { localPathRules } from '../../../kit/safe-files.ts';
 import { resolveManagedCliInvocation } from '../../../provisioning/managed-cli-invocation.ts';
@@ -32,14 +32,16 @@ const settingsLocks = new KeyedSerialQueue<string>();
 export class ClaudePlugins {
   readonly #environment: NodeJS.ProcessEnv;
   readonly #settingsFile: string;
+  readonly #listings = new SingleFlight<string, JsonObject[]>();
 
   constructor({ homeDirectory = homedir(), environment = process.env } = {}) {
     this.#environment = { ...environment, CLAUDE_CONFIG_DIR: undefined };
     this.#settingsFile = join(resolve(homeDirectory), '.claude', 'settings.json');
   }
 
+  /** After a change all sessions ask at once: those of one folder share the answer. */
   list(context: ClaudePluginContext): Promise<JsonObject[]> {
-    return this.#locked(async () => {
+    const list = async (): Promise<JsonObject[]> => {
       const plugins = await this.#visible(context, 'plugin_list_failed');
       return Promise.all(
         plugins.map(async (plugin) => {
@@ -48,7 +50,9 @@ export class ClaudePlugins {
           return { ...plugin, version: textIn(manifest.version) };
         }),
       );
-    });
+    };
+    const { cliPath, workingDirectory } = context;
+    return this.#listings.run(JSON.stringify([cliPath, workingDirectory]), () => this.#locked(list));
   }
 
   /** A plugin with what its manifest says and what it brings. */
