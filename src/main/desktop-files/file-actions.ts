@@ -45,7 +45,7 @@ const CANCEL_LIMIT_MS = 4000;
 
 /** Files that a double click runs. What somebody sends is shown in its folder instead. */
 const PROGRAM_TYPES = new Set(
-  '.app .appimage .bat .chm .cmd .com .command .cpl .desktop .exe .hta .jar .jnlp .js .jse .lnk .msc .msi .msp .pif .ps1 .py .pyw .reg .run .scr .sh .terminal .tool .url .vb .vbe .vbs .workflow .wsf .wsh'.split(
+  '.app .appimage .appref-ms .bat .chm .cmd .com .command .cpl .desktop .exe .hta .inetloc .jar .jnlp .js .jse .lnk .msc .msi .msp .pif .ps1 .py .pyw .reg .run .scr .settingcontent-ms .sh .terminal .tool .url .vb .vbe .vbs .workflow .wsf .wsh .xll'.split(
     ' ',
   ),
 );
