@@ -11,13 +11,13 @@ export const channelApi = {
   list: () => apiClient.get<Channel[]>('/channel'),
   get: (channelId: string) => apiClient.get<Channel>(pathOf(channelId)),
   /** The conversation with the main agent. */
-  startDm: () => apiClient.post<Channel>('/channel/start-dm'),
+  startDm: () => apiClient.post<Channel>('/channel/start-dm', undefined, { isRepeatable: true }),
   getOrCreateAgentDm: (agentId: string, workspaceId: string) =>
-    apiClient.post<{ channel: Channel }>('/channel/dm', {
-      targetMemberId: agentId,
-      targetMemberType: 'agent',
-      workspaceId,
-    }),
+    apiClient.post<{ channel: Channel }>(
+      '/channel/dm',
+      { targetMemberId: agentId, targetMemberType: 'agent', workspaceId },
+      { isRepeatable: true },
+    ),
   update: (channelId: string, changes: Partial<Pick<Channel, 'name' | 'description'>>) =>
     apiClient.put<Channel>(pathOf(channelId), changes),
   pin: (channelId: string) => apiClient.post(pathOf(channelId, 'pin')),
