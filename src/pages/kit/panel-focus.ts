@@ -1,4 +1,4 @@
-import { nextTick, watch, type Ref } from 'vue';
+import { watch, type Ref } from 'vue';
 
 /**
  * Whoever is in a panel beside the page by keyboard stays there when `content` takes the place of what he was on, and is
@@ -10,15 +10,12 @@ export function usePanelFocus(
   content: () => unknown = () => null,
 ): void {
   let opener: Element | null = null;
-  const isInside = (): boolean => panel.value?.contains(document.activeElement) ?? false;
-
   watch(isOpen, (open) => {
-    if (open) opener = document.activeElement;
-    else if (isInside() && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    const focused = document.activeElement;
+    if (open) opener = focused;
+    else if (panel.value?.contains(focused) && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
   });
-  watch(content, async () => {
-    const wasInside = isInside();
-    await nextTick();
-    if (wasInside && document.activeElement === document.body) panel.value?.focus({ preventScroll: true });
+  watch(content, () => document.activeElement === document.body && panel.value?.focus({ preventScroll: true }), {
+    flush: 'post',
   });
 }
