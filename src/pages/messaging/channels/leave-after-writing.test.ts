@@ -21,14 +21,13 @@ it('a channel that goes away stays for whoever writes there, until he pauses', a
   const left: string[] = [];
   const end = (channelId: string) => void leaveAfterWriting(channelId, () => left.push(channelId));
 
-  const write = async (): Promise<void> => {
-    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
-    await vi.advanceTimersByTimeAsync(1_000);
-  };
-  await write();
+  const press = () => field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  press();
   end('launch');
   end('other');
-  await write();
+  await vi.advanceTimersByTimeAsync(1_000);
+  press();
+  await vi.advanceTimersByTimeAsync(1_000);
   expect(left).toEqual(['other']);
   await vi.advanceTimersByTimeAsync(1_000);
   expect(left).toEqual(['other', 'launch']);

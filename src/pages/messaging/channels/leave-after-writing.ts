@@ -1,5 +1,5 @@
 import { useRouter } from 'vue-router';
-import { disturbsWriting, pauseInWriting } from '#pages/kit/controls/writing.ts';
+import { pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 
@@ -11,7 +11,7 @@ export function useLeaveAfterWriting() {
   const router = useRouter();
   return async (channelId: string, leave: () => unknown): Promise<void> => {
     const isShown = (): boolean => router.currentRoute.value.params.channelId === channelId;
-    if (isShown() && disturbsWriting()) await pauseInWriting();
+    if (isShown()) await pauseInWriting();
     if (isShown()) uiToast.warn(translate('channelUnavailable.title'));
     await leave();
   };
