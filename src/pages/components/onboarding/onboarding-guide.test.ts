@@ -4,10 +4,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useLocale } from '#pages/messages/locale.ts';
+import { useConnectionState } from '#pages/messaging/connection/connection-state.ts';
 import { provideAccountServices } from '#pages/stores/billing/account-services.ts';
 import type { CurrentSubscription } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
+import GuideSurface from './GuideSurface.vue';
 import OnboardingGuideDialog from './OnboardingGuideDialog.vue';
+import OnboardingTemplates from './OnboardingTemplates.vue';
 
 enableAutoUnmount(afterEach);
 beforeEach(() => useLocale().setLocale('en'));
@@ -86,4 +89,23 @@ it.each([false, true])('the own sign-in counts once an agent has it: %s', async 
   expect(change).not.toHaveBeenCalled();
   await press('Close');
   expect(dialog.emitted('update:modelValue')).toEqual([[false]]);
+});
+
+it('a template is sent at once, and takes nothing away that was written before', async () => {
+  startTestPage();
+  useConnectionState().setConnected();
+  const sent: string[] = [];
+  const onSend = async (content: string) => sent.push(content);
+  const surface = mount(GuideSurface, { props: { interactive: true, onSend } });
+  const choose = async (prompt: string): Promise<void> => {
+    surface.getComponent(OnboardingTemplates).vm.$emit('select', prompt);
+    await flushPromises();
+  };
+  await choose('Plan my week.');
+  expect(sent).toEqual(['Plan my week.']);
+  const field = surface.get('textarea');
+  await field.setValue('I have thought of this:');
+  await choose('Plan my week.');
+  expect(sent).toHaveLength(1);
+  expect(field.element.value).toBe('I have thought of this:\n\nPlan my week.');
 });
