@@ -94,6 +94,8 @@ test('a skill imported from a folder is on offer in the composer, and Claude Cod
   await openSkills();
   await findInFolder(folder);
   await candidate('greeting').waitFor();
+  // The button that chose the folder has gone.
+  await desk.page.locator('[role=dialog] :focus').waitFor();
   await confirmImport();
   await told('1 succeeded, 0 failed');
   await card('greeting').waitFor();

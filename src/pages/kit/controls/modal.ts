@@ -1,5 +1,6 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
 import { isForInputMethod } from '../input-method.ts';
+import { focusOnceOn } from './focus-return.ts';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
 import { disturbsWriting, pauseInWriting } from './writing.ts';
 
@@ -85,6 +86,7 @@ export function useModal(modal: Modal): () => void {
       const below = uppermost()?.dialog.value;
       const isLost = document.activeElement === document.body || document.activeElement === focused;
       if (below && isLost) below.focus({ preventScroll: true });
+      if (opener instanceof HTMLElement && opener.isConnected && opener.matches(':disabled')) focusOnceOn(opener);
     }
     opener = null;
   }
