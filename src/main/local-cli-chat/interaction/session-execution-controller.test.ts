@@ -252,7 +252,8 @@ it('ends the turn of a crashed agent with the reason, and its waiting messages t
   const error = { code: 'process_exited_unexpectedly', context: { exitCode: 3 } };
   expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ status: 'interrupted', error });
   expect(events.findLast(({ type }) => type === 'input.settled')).toMatchObject({ operationId: 'second', error });
-  expect(snapshot().processState).toBe('stopped');
+  // A page that loads anew has its last words from here.
+  expect(snapshot()).toMatchObject({ processState: 'stopped', currentTurn: { turnId: 'turn-first' } });
   expect(await submit('third')).toMatchObject({ data: { status: 'accepted' } });
 });
 

@@ -301,8 +301,16 @@ export class TurnFolding {
 
   settle({ operationId, parts, status, origin, error }: RuntimeInputOf<'input.settled'>): RuntimeNews[] {
     this.#leaveQueue(operationId);
-    if (!this.#turn?.isRunning) this.#showSettled(operationId, parts, { status, origin, error });
+    if (!this.#turn?.isRunning && !this.#wasCutOff(error)) {
+      this.#showSettled(operationId, parts, { status, origin, error });
+    }
     return [{ type: 'input.settled', operationId, parts, status, ...(error && { error }) }];
+  }
+
+  /** The message waited behind a turn that ended with its agent. Nobody else has the last words of that turn. */
+  #wasCutOff(error: UnifiedError | undefined): boolean {
+    const { status, error: end } = this.#turn?.turn ?? {};
+    return status === 'interrupted' && end?.code !== undefined && end.code === error?.code;
   }
 
   /** The message keeps a place in the conversation although no turn came of it. */
