@@ -45,6 +45,16 @@ test.for<[string, Parameters<typeof presentLocalCliError>[0], title: string, des
     'The current model supports at most 128 tools. Disable some MCP connectors, or switch to a model that supports more tools and try again.',
   ],
   [
+    'a folder that has gone',
+    {
+      code: 'turn_execution_failed',
+      details: 'Path "/home/ann/letters" does not exist\n[session_crash] error_name=Error cause_name=none',
+      context: claude({ nativeSubtype: 'error_during_execution' }),
+    },
+    message('en', 'localCliChat.errors.working_directory_missing'),
+    '/home/ann/letters',
+  ],
+  [
     'a picture of the wrong kind',
     { code: 'upstream_invalid_request', details: 'Not supported: image/HEIC.' },
     'Attachment format is not supported by this model',

@@ -51,9 +51,13 @@ const UNSUPPORTED = /\bunsupported\b|\bnot\s+supported\b/i;
 const IMAGE_TYPE = /\bimage\/[a-z\d.+-]+\b/i;
 const TOOL_LIMIT =
   /at most\s+(\d+)\s+function declarations can be specified|maximum tools limit reached\.\s+\d+\s+tools have been provided but the maximum is\s+(\d+)/i;
+/** Claude Code ends when its folder has gone. */
+const LOST_FOLDER = /^Path "(.+)" does not exist\n\[session_crash\]/m;
 
 function specialCase({ code, message, details, context }: PresentableError, t: Translate) {
   const text = lines(message, details, context?.nativeCode, context?.nativeReason);
+  const [, folder] = LOST_FOLDER.exec(text) ?? [];
+  if (folder) return { title: t('localCliChat.errors.working_directory_missing'), description: folder };
   const [mimeType] = IMAGE_TYPE.exec(text) ?? [];
   if (code === 'upstream_invalid_request' && mimeType && UNSUPPORTED.test(text)) {
     const parameters = { mimeType: mimeType.toLowerCase() };
