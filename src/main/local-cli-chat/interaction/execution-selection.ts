@@ -213,7 +213,7 @@ export class ExecutionSelections {
 
   applyCatalogAvailability({ suppliers }: ModelCatalogSnapshot): void {
     for (const record of this.#options.records.getAll()) {
-      const { selection, configurationState } = record.snapshot;
+      const { selection, configurationState, sendability } = record.snapshot;
       if (!selection) continue;
       const offers = suppliers.filter(
         ({ supplierId, availableVendorTypes, vendorType, models }) =>
@@ -222,7 +222,7 @@ export class ExecutionSelections {
           models.some(({ modelId }) => modelId === selection.modelId),
       );
       if (offers.length !== 1) waitForSelection(record);
-      else if (!configurationState) {
+      else if (!configurationState || sendability.reason === 'selection_required') {
         record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
         if (record.queue.pausedReason === 'selection_required') record.queue.continueQueue();
       }

@@ -312,6 +312,21 @@ it('a session whose model was withdrawn waits for another, whoever looks at it m
   expect(agents.map(({ sent }) => sent.map(({ operationId }) => operationId))).toEqual([[], ['second']]);
 });
 
+it('goes on with a model that is offered again while its agent still has to start anew for it', async () => {
+  const { choose, endTurn, record, selections, submit } = await atRest();
+  const offer = (...supplierIds: string[]) => {
+    const models = [{ modelId: 'small' }];
+    const suppliers = supplierIds.map((supplierId) => ({ supplierId, vendorType: 'claude_code', models }));
+    selections.applyCatalogAvailability({ suppliers } as ModelCatalogSnapshot);
+    return record.snapshot.sendability.canSend;
+  };
+  await submit('first');
+  await choose('small', 'default:claude_code');
+  expect([offer('own'), offer('own', 'default:claude_code')]).toEqual([false, true]);
+  await endTurn();
+  expect(await submit('second')).toBe('accepted');
+});
+
 it('replaces an agent whose model bridge is gone', async () => {
   const { agent, agents, alive, configuration, controller, submit } = await atRest();
   Object.assign(agent, { bridgeGeneration: 7 });
