@@ -324,6 +324,25 @@ it.each([
   expect([arrived(), field().element.value]).toEqual([['go'], '']);
 });
 
+it('an Enter says why the message stays when the folder of a session is gone, and sends it once that is back', async () => {
+  const host = new FakeHost();
+  const shop = { id: 'shop', name: 'Shop', rootPaths: ['/work'], createdAt: 1, updatedAt: 1, count: 1 };
+  let directoryExists = false;
+  host.answers.listProjects = () =>
+    succeeded({
+      revision: 1,
+      projects: [{ ...shop, pinned: false, hidden: false, matchedGroupKeys: [], directoryExists }],
+    });
+  const { chat, write, press, arrived } = await openComposer({ host });
+  await chat.selectSession({ session: host.addSession('stored').ref });
+  await write('go');
+  await press('Enter');
+  expect([arrived(), useUiFeedbackStore().toasts]).toMatchObject([[], [{ type: 'error' }]]);
+  directoryExists = true;
+  await press('Enter');
+  expect(arrived()).toEqual(['go']);
+});
+
 describe('credits', () => {
   const guidance = (state: Awaited<ReturnType<CreditGuidance['preflightOfficialSend']>>['state']): CreditGuidance => ({
     bannerCategory: 'credits_exhausted',
