@@ -90,6 +90,14 @@ describe('a menu', () => {
     expect(document.querySelectorAll('[role=menu]')).toHaveLength(2);
   });
 
+  it('closes the submenu that has opened together with it when the keys go on to another item', async () => {
+    await session({ open: true }).trigger('click');
+    await settle();
+    expect([focused(), document.querySelectorAll('[role=menu]').length]).toEqual(['Model', 2]);
+    await press('ArrowUp');
+    expect([focused(), document.querySelectorAll('[role=menu]').length]).toEqual(['Pin', 1]);
+  });
+
   it('closes by Escape alone, without the dialog below it, and by a press elsewhere', async () => {
     const trigger = session();
     const heardBelow = vi.fn();
