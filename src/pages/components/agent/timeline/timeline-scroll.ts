@@ -47,6 +47,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   /** Where the view stood when it was last looked at. */
   let knownTop = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
+  /** Text is being marked, or is about to be. */
+  let isHeld = false;
 
   /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
   function aim(next: Target): void {
@@ -64,7 +66,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   /** Before anything is painted, so that nothing is seen to move. */
   function settle(): void {
     const element = scroller.value;
-    if (!element || moving !== undefined) return;
+    if (!element || moving !== undefined || isHeld) return;
     if (target === 'end') element.scrollTop = element.scrollHeight;
     else if (target && 'bottom' in target) element.scrollTop += (lastWords()?.bottom ?? target.bottom) - target.bottom;
     else if (target) returnTo(target, element);
@@ -108,6 +110,22 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       following.value = scroller.value !== null && isNearEnd(scroller.value);
       if (following.value) resume();
     });
+  }
+
+  /** What the reader marks must not run away under his pointer. */
+  function hold({ button }: PointerEvent): void {
+    if (button !== 0 || !following.value) return;
+    isHeld = true;
+    aim(undefined);
+    for (const end of ['pointerup', 'pointercancel']) addEventListener(end, letGo, { once: true });
+  }
+
+  /** Whoever has marked something finds it where it is. */
+  function letGo(): void {
+    if (!isHeld || !scroller.value) return;
+    isHeld = false;
+    following.value = getSelection()?.isCollapsed !== false || isNearEnd(scroller.value);
+    pause(() => following.value && goTo('end'));
   }
 
   /** The view is left alone until the reader is done. */
@@ -159,6 +177,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   function goTo(next: 'end' | ReadingPlace): void {
     clearTimeout(moving);
     moving = undefined;
+    isHeld = false;
     following.value = next === 'end';
     aim(next);
     settle();
@@ -190,7 +209,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     const isResized = entries.some((entry) => entry.target === scroller.value);
     if (isResized && typeof target === 'object' && 'bottom' in target) aim('end');
     // The end can come into view without anybody scrolling.
-    if (!target && moving === undefined && isNearEnd(scroller.value!)) goTo('end');
+    if (!target && moving === undefined && !isHeld && isNearEnd(scroller.value!)) goTo('end');
     settle();
   });
   onMounted(() => {
@@ -208,6 +227,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     following,
     handleScroll,
     handlePress,
+    hold,
     keepPlace,
     goToEnd: () => goTo('end'),
     isNearPlace,
