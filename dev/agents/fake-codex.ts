@@ -12,6 +12,7 @@ import { fileURLToPath } from 'node:url';
  *
  *   say: TEXT        an answer; any other line is said as it stands
  *   run: COMMAND     a command that asks for approval and is only pretended
+ *   serve            a command that runs until it is terminated
  *   edit: PATH       a file change that asks for approval
  *   ask              a question
  *   form             an MCP server wants a form filled in
@@ -66,6 +67,8 @@ const archiveFile = (threadId: unknown): string => `${threadFile(threadId)}.arch
 
 const openQuestions = new Map<unknown, (answer: Json) => void>();
 let running: (Turn & { isDeaf?: boolean }) | undefined;
+/** The item of a command that runs. */
+let served = '';
 let nextQuestion = 0;
 
 const write = (message: Json): void => void process.stdout.write(`${JSON.stringify(message)}\n`);
@@ -111,6 +114,11 @@ const requests: Record<string, (params: Json) => Json | undefined> = {
   'turn/interrupt'() {
     running?.interrupted.abort();
     return {};
+  },
+  'thread/backgroundTerminals/list': () => ({ data: [{ itemId: served, processId: served }], nextCursor: null }),
+  'thread/backgroundTerminals/terminate'({ threadId, processId: id }) {
+    tell('item/completed', { threadId, item: { id, type: 'commandExecution', command: 'serve', status: 'failed' } });
+    return { terminated: true };
   },
   'skills/list': ({ cwds }) => ({ data: (cwds as string[]).map((cwd) => ({ cwd, skills: [], errors: [] })) }),
 };
@@ -167,6 +175,9 @@ async function playLine(turn: Turn, line: string): Promise<void> {
         availableDecisions,
       });
     }
+    case 'serve':
+      served = itemId;
+      return item('commandExecution', 'started', { command: 'serve', status: 'inProgress' });
     case 'edit': {
       const changes = [{ path: argument, kind: { type: 'add' }, diff: 'new\n' }];
       return approved('item/fileChange/requestApproval', 'fileChange', { changes }, {});

@@ -118,6 +118,13 @@ test.each([
   expect(asking.snapshot().interactions).toEqual([]);
   expect(existsSync(join(workingDirectory, 'unwanted'))).toBe(false);
 
+  const working = await send('run: touch begun; sleep 500', session);
+  await working.answer(ALLOW);
+  await until('the command', () => running(/sleep 500/)[0]);
+  await working.cancel();
+  expect(await working.ended()).toMatchObject({ status: 'cancelled' });
+  await until('the end of the command', () => running(/sleep 500/).length === 0);
+
   const talking = await send('slow: 1000', session);
   await talking.streams();
   await talking.cancel();

@@ -55,6 +55,9 @@ export class CodexRuntime implements NativeRuntimeHandle {
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
   readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
   #runningTurn: { readonly id: string; readonly ended: PromiseWithResolvers<void> } | undefined;
+  /** The commands that run, with the turns that began them. */
+  readonly #commands = new Map<unknown, unknown>();
+  readonly #cancelledCommands = new Set<unknown>();
   /** What the running turn is just saying, by item. */
   readonly #unfinishedWords = new Map<string, string>();
   #wordsKept: Promise<void> = Promise.resolve();
@@ -167,7 +170,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
     // Also those of subagents, which have threads of their own.
     this.#withdrawPrompts(notification);
     this.#noteFileChange(notification);
-    if (codexThreadIdOf(params) !== this.#threadId) return;
+    const isNews = this.#followCommands(notification);
+    if (codexThreadIdOf(params) !== this.#threadId || !isNews) return;
 
     output.trace('adapter', notification);
     this.#keepWords(notification);
@@ -203,6 +207,33 @@ export class CodexRuntime implements NativeRuntimeHandle {
     if (isCutOff) this.#wordsKept = this.#parts.client.addAnswer(this.#threadId, words).catch(() => {});
     this.#runningTurn?.ended.resolve();
     this.#runningTurn = undefined;
+  }
+
+  /** False for the late end of a command that was cancelled with its turn: Codex would call it failed. */
+  #followCommands({ method, params }: CodexNotification): boolean {
+    const { id, type } = objectIn(params.item);
+    const turn = objectIn(params.turn);
+    if (method === 'item/started' && type === 'commandExecution') this.#commands.set(id, params.turnId);
+    if (method === 'turn/completed' && turn.status === 'interrupted') {
+      void this.#endCommands(codexThreadIdOf(params)!, turn.id).catch(() => {});
+    }
+    if (method !== 'item/completed') return true;
+    this.#commands.delete(id);
+    return !this.#cancelledCommands.delete(id);
+  }
+
+  /** Codex by itself lets the commands of an interrupted turn go on. */
+  async #endCommands(threadId: string, turnId: unknown): Promise<void> {
+    const { client } = this.#parts;
+    const ended = [...this.#commands].filter(([, itsTurnId]) => itsTurnId === turnId).map(([id]) => id);
+    if (ended.length === 0) return;
+    for (const id of ended) {
+      this.#commands.delete(id);
+      this.#cancelledCommands.add(id);
+    }
+    const running = await client.runningCommands(threadId);
+    const own = running.filter(({ itemId }) => ended.includes(itemId));
+    await Promise.all(own.map(({ processId }) => client.terminateCommand(threadId, processId)));
   }
 
   /** A prompt ends without an answer when Codex says so, or with its turn. */

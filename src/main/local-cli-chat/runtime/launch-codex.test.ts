@@ -65,6 +65,16 @@ it('closes a prompt that nobody waits for any more', async () => {
   expect(prompts.size).toBe(1);
 });
 
+it('ends the commands of a turn that is stopped, and calls them cancelled', async () => {
+  const { runtime, items, recorded, turnEnded } = await launch();
+  const outcome = await send(runtime, 'serve\nhang');
+  await vi.waitFor(() => expect(items()).toEqual(['command_execution running']));
+  await runtime.interrupt({ session: runtime.session, turnId: 'turnId' in outcome ? outcome.turnId : '' });
+  await turnEnded();
+  await vi.waitFor(() => expect(JSON.stringify(recorded)).toContain('"terminated":true'));
+  expect(items()).toEqual(['command_execution running']);
+});
+
 it('tells Codex what it had said when a stop cuts that off', async () => {
   const { runtime, heard, recorded } = await launch();
   await send(runtime, 'begin: Half an');

@@ -2,7 +2,7 @@ import { type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts
 import { Emitter } from '#app-shared/base/emitter.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { readLines } from '../../../kit/lines.ts';
-import { type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
+import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 import type { StartedProgram } from '../../../kit/started-program.ts';
 import {
   type CodexInteraction,
@@ -146,6 +146,15 @@ export class CodexAppServerClient {
 
   async turnInterrupt(params: { threadId: string; turnId: string }): Promise<void> {
     await this.#ask('turn/interrupt', params);
+  }
+
+  async runningCommands(threadId: string): Promise<JsonObject[]> {
+    const { data } = await this.#ask('thread/backgroundTerminals/list', { threadId });
+    return Array.isArray(data) ? data.filter(isObject) : [];
+  }
+
+  async terminateCommand(threadId: string, processId: unknown): Promise<void> {
+    await this.#ask('thread/backgroundTerminals/terminate', { threadId, processId });
   }
 
   setModelForNextTurn(model: string, effort?: string): void {
