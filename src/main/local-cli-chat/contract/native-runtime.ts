@@ -76,6 +76,9 @@ export interface NativeRuntimeHandle {
   stop(): Promise<void>;
   forceKillTree(runtimeInstanceId: string): Promise<void>;
 
+  // ---- Codex only ----
+  readonly runsCommands?: boolean;
+
   // ---- Claude Code only ----
   /** Whether the session has gone on without this process, which knows nothing of that. */
   isContinuedElsewhere?(): Promise<boolean>;

@@ -211,7 +211,7 @@ export class SessionRuntimeRecord
     const works = activities.some(({ status, activityId }) =>
       status === 'scheduled' ? this.runtime?.isActivityScheduledAndStoppable?.(activityId) : status === 'running',
     );
-    return interactions.length === 0 && !works;
+    return interactions.length === 0 && !works && !this.runtime?.runsCommands;
   }
 
   ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T> {

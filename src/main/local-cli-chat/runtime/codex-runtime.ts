@@ -105,6 +105,11 @@ export class CodexRuntime implements NativeRuntimeHandle {
     await this.#parts.client.turnInterrupt({ threadId: this.#threadId, turnId });
   }
 
+  /** Also one that a turn has left running, a server for example. */
+  get runsCommands(): boolean {
+    return this.#commands.size > 0;
+  }
+
   discardAcceptanceUnknown(): void {}
 
   /** The next message carries it. */

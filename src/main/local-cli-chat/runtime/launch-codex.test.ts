@@ -75,6 +75,13 @@ it('ends the commands of a turn that is stopped, and calls them cancelled', asyn
   expect(items()).toEqual(['command_execution running']);
 });
 
+it('is at work as long as a command that a turn has left running', async () => {
+  const { runtime, turnEnded } = await launch();
+  await send(runtime, 'serve');
+  await turnEnded();
+  expect(runtime.runsCommands).toBe(true);
+});
+
 it('tells Codex what it had said when a stop cuts that off', async () => {
   const { runtime, heard, recorded } = await launch();
   await send(runtime, 'begin: Half an');
