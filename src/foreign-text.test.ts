@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
+import { redactCredentialText } from '#app-shared/base/redaction.ts';
+import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-projection/local-paths.ts';
+
+type Read = (text: string) => unknown;
+
+/** Whoever reads text that others write stands here, with the filling, the beginning and the end that cost him most. */
+const readers: [name: string, read: Read, filling: string, before?: string, after?: string][] = [
+  ['credentials', redactCredentialText, 'ey-'],
+  ['credentials in an address', redactCredentialText, '://'],
+  ['a diff', diffLinesOf, '0', '@@ -'],
+  ['local paths', (text) => PathRedaction.general.text(text), '\\', '', 'a'],
+  ['the beginning of a local path', pathStartOffset, '~a-'],
+];
+
+const SHORT = 10_000;
+const TIMES = 4;
+
+test.each(readers)(
+  '%s: the time grows with the length, not with its square (%#)',
+  (_, read, filling, before = '', after = '') => {
+    // The processor's own time, and the best of several: other work on the machine does not count.
+    const millisecondsFor = (length: number): number => {
+      const text = before + filling.repeat(length / filling.length) + after;
+      const start = process.cpuUsage();
+      read(text);
+      const { user, system } = process.cpuUsage(start);
+      return (user + system) / 1000;
+    };
+    const grows = (): boolean => millisecondsFor(TIMES * SHORT) < 2 * TIMES * millisecondsFor(SHORT) + 25;
+    // A pattern is compiled when it is used for the second time.
+    for (const length of [100, 100]) millisecondsFor(length);
+    expect(grows() || grows() || grows()).toBe(true);
+  },
+);
