@@ -1,7 +1,7 @@
 /** A skill is a folder with a "SKILL.md", whose head in YAML names and describes it. */
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { parseDocument } from 'yaml';
+import { isCollection, parseDocument, visit } from 'yaml';
 import type { ImportableSkillSource } from '#shared-types/skills.ts';
 import { checkTree, treeLimits } from '../../kit/folder-tree.ts';
 import { sha256Hex } from '../../kit/hash.ts';
@@ -29,6 +29,8 @@ const MOST_MANIFEST_BYTES = 1024 * 1024;
 const LONGEST_NAME = 512;
 const LONGEST_DESCRIPTION = 8192;
 const MOST_ALIASES = 50;
+/** The reader's time grows with the square of a text. */
+const LONGEST_YAML = 16 * 1024;
 const BYTE_ORDER_MARK = Buffer.of(0xef, 0xbb, 0xbf);
 const HEAD = /^---[ \t]*\r?\n([^]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/;
 
@@ -57,11 +59,18 @@ export const decoded = (content: Uint8Array): string => new TextDecoder('utf-8',
 
 /** Fails on whatever a strict reader would at least warn about. */
 export function parseYamlObject(text: string): JsonObject {
+  if (text.length > LONGEST_YAML) throw new SkillOperationError('skill_source_unavailable');
   const document = parseDocument(text, { strict: true, uniqueKeys: true });
-  const value: unknown = document.toJS({ maxAliasCount: MOST_ALIASES });
-  if (document.errors.length + document.warnings.length > 0 || !isObject(value)) {
-    throw new SkillOperationError('skill_source_unavailable');
-  }
+  let isOdd = document.errors.length + document.warnings.length > 0;
+  // A key that holds others is written out as text, and with each of them anew: a short text could take for ever.
+  visit(document, {
+    Pair(_, { key }) {
+      isOdd ||= isCollection(key);
+      return isOdd ? visit.BREAK : undefined;
+    },
+  });
+  const value: unknown = isOdd ? undefined : document.toJS({ maxAliasCount: MOST_ALIASES });
+  if (!isObject(value)) throw new SkillOperationError('skill_source_unavailable');
   return value;
 }
 
