@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   existsSync,
   mkdirSync,
@@ -42,7 +43,11 @@ test('local files are read whole, those of an agent only from its own folder', a
     size: 4,
     lastModified: expect.any(Number) as number,
   });
-  for (const name of ['odd..txt', 'missing', '.']) expect(await operations.readFileFromPath(inFolder(name))).toBeNull();
+  // Nobody will ever write to the pipe.
+  if (process.platform !== 'win32') execFileSync('mkfifo', [inFolder('pipe')]);
+  for (const name of ['odd..txt', 'missing', '.', 'pipe']) {
+    expect(await operations.readFileFromPath(inFolder(name))).toBeNull();
+  }
 
   const agentId = '11111111-1111-4111-8111-111111111111';
   mkdirSync(inFolder('agents', agentId, 'notes'), { recursive: true });

@@ -5,7 +5,7 @@ import type { Opener } from '#desktop/services/index.ts';
 import type { MethodsOf } from '#shared-types/catalogue.ts';
 import type { DesktopChannels } from '#shared-types/desktop-channels.ts';
 import { errorMessage, isMissingFile } from '../kit/errors.ts';
-import { readBounded, realPathWithin } from '../kit/safe-files.ts';
+import { readBounded, realPathWithin, withoutWaiting } from '../kit/safe-files.ts';
 
 type LocalFileOperation =
   'openExternal' | 'openLocalPath' | 'revealLocalPath' | 'readFileFromPath' | 'readAgentMemoryFile' | 'appendDebugLog';
@@ -82,7 +82,7 @@ async function readLocalFile(given: string) {
     return null;
   }
   try {
-    await using file = await open(path);
+    await using file = await open(path, withoutWaiting);
     const [buffer, { size, mtimeMs }] = [await readBounded(file, LARGEST_FILE), await file.stat()];
     const filename = basename(path);
     const extension = filename.slice(filename.lastIndexOf('.') + 1).toLowerCase();
@@ -99,7 +99,7 @@ async function readWithin(folder: string, relativePath: string): Promise<string 
   try {
     const path = await realPathWithin(folder, join(folder, relativePath));
     if (!path || isAbsolute(relativePath)) return null;
-    await using file = await open(path);
+    await using file = await open(path, withoutWaiting);
     return (await readBounded(file, LARGEST_MEMORY_FILE)).toString('utf8');
   } catch {
     return null;

@@ -11,6 +11,9 @@ export const localPathRules = pathRules(
 export const openWithoutLink = (path: string, flags = constants.O_RDONLY, mode?: number): Promise<FileHandle> =>
   open(path, flags | (constants.O_NOFOLLOW ?? 0), mode);
 
+/** Whoever puts a pipe in the place of a file must not make us wait for its other end. */
+export const withoutWaiting = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
 /** 64-bit numbers, because file numbers on Windows do not fit into a double. */
 export const isSameFile = (a: BigIntStats, b: BigIntStats): boolean => a.dev === b.dev && a.ino === b.ino;
 
@@ -33,8 +36,9 @@ export class FileTooLargeError extends Error {
   override readonly name = 'FileTooLargeError';
 }
 
-/** Reads a whole file, but no more than `maximumBytes`, whatever its size was said to be. */
+/** Reads a whole file, but no more than `maximumBytes`, whatever its size was said to be. Devices and pipes are none. */
 export async function readBounded(file: FileHandle, maximumBytes: number): Promise<Buffer> {
+  if (!(await file.stat()).isFile()) throw new Error('not a file');
   const chunks: Buffer[] = [];
   let size = 0;
   for (;;) {

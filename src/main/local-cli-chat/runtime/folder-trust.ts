@@ -1,11 +1,11 @@
-import { constants, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { open, readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { SerialQueue, SingleFlight } from '#app-shared/base/queues.ts';
 import { writeFileAtomically } from '../../kit/atomic-write.ts';
 import { isObject, isTextList, jsonIn, objectIn } from '../../kit/json.ts';
 import { realPathOf } from '../../kit/real-path.ts';
-import { localPathRules, readBounded } from '../../kit/safe-files.ts';
+import { localPathRules, readBounded, withoutWaiting } from '../../kit/safe-files.ts';
 
 export interface FolderTrustOptions {
   readonly home: string;
@@ -110,8 +110,8 @@ const MOST_SETTINGS_BYTES = 1024 * 1024;
 
 /** What a folder brings along can be a pipe or a link to a device: reading one would never end. */
 async function readSettings(path: string): Promise<unknown> {
-  await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
-  return (await file.stat()).isFile() ? jsonIn(String(await readBounded(file, MOST_SETTINGS_BYTES))) : undefined;
+  await using file = await open(path, withoutWaiting);
+  return jsonIn(String(await readBounded(file, MOST_SETTINGS_BYTES)));
 }
 
 const readJson = async (path: string): Promise<unknown> => jsonIn(await readFile(path, 'utf8').catch(() => ''));

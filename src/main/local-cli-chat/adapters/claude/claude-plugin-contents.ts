@@ -1,8 +1,7 @@
-import { constants } from 'node:fs';
 import { readdir } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { compareTexts } from '#app-shared/base/text.ts';
-import { openWithoutLink, readBounded, realPathWithin } from '../../../kit/safe-files.ts';
+import { openWithoutLink, readBounded, realPathWithin, withoutWaiting } from '../../../kit/safe-files.ts';
 import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 const componentKinds = ['commands', 'skills', 'agents', 'hooks', 'mcp', 'lsp'] as const;
@@ -84,7 +83,7 @@ async function readPluginJson(folder: string, path: string): Promise<JsonObject>
   const place = await insidePlugin(folder, path);
   if (!place) return {};
   try {
-    await using file = await openWithoutLink(place, constants.O_RDONLY);
+    await using file = await openWithoutLink(place, withoutWaiting);
     return objectIn(JSON.parse((await readBounded(file, LONGEST_JSON)).toString('utf8')));
   } catch {
     return {};

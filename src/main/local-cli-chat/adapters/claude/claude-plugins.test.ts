@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -73,6 +74,7 @@ test('the details tell what a plugin brings, and nothing from outside its folder
   }
   await put('tidy/.mcp.json', { mcpServers: { zz: {}, aa: {} } });
   await symlink(join(root, 'outside'), join(root, 'tidy/agents'));
+  execFileSync('mkfifo', [join(root, 'tidy/.lsp.json')]);
   await answer({ list: [{ ...tidy, installPath: join(root, 'tidy') }], details: '0\nTidies up.\n\n' });
 
   expect(await plugins.getDetails(context, 'tidy@own', 'user')).toMatchObject({
