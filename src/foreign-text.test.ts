@@ -1,9 +1,24 @@
 import { expect, test } from 'vitest';
 import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
+import { parseTaskNotification } from '#main/local-cli-chat/activity/activity-values.ts';
+import { parseLocalSlashCommand } from '#main/local-cli-chat/adapters/unified/claude/claude-local-commands.ts';
+import { isTerminalTaskNotification } from '#main/local-cli-chat/history/claude/claude-transcript.ts';
 import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-projection/local-paths.ts';
+import { parseYamlObject } from '#main/local-cli-chat/skills/skill-manifest.ts';
 
 type Read = (text: string) => unknown;
+
+/** The reader may refuse the text. */
+const refusing =
+  (read: Read): Read =>
+  (text) => {
+    try {
+      return read(text);
+    } catch {
+      return undefined;
+    }
+  };
 
 /** Whoever reads text that others write stands here, with the filling, the beginning and the end that cost him most. */
 const readers: [name: string, read: Read, filling: string, before?: string, after?: string][] = [
@@ -12,6 +27,10 @@ const readers: [name: string, read: Read, filling: string, before?: string, afte
   ['a diff', diffLinesOf, '0', '@@ -'],
   ['local paths', (text) => PathRedaction.general.text(text), '\\', '', 'a'],
   ['the beginning of a local path', pathStartOffset, '~a-'],
+  ['the head of a skill', refusing(parseYamlObject), '{'],
+  ['a slash command', parseLocalSlashCommand, '\t', '/a', '\na'],
+  ['the end of a task', parseTaskNotification, '<status>', '<task-notification>'],
+  ['the end of a stored task', isTerminalTaskNotification, '<status>', '<task-notification>', '</task-notification>'],
 ];
 
 const SHORT = 10_000;

@@ -88,13 +88,23 @@ export interface TaskNotification {
   durationMs?: number;
 }
 
+/** What stands in the elements of this name, from left to right. */
+export function* contentsOf(text: string, name: string): Generator<string> {
+  const [opening, closing] = [`<${name}>`, `</${name}>`];
+  for (let place = 0; ;) {
+    const start = text.indexOf(opening, place) + opening.length;
+    const end = start < opening.length ? -1 : text.indexOf(closing, start);
+    if (end < 0) return;
+    yield text.slice(start, end);
+    place = end + closing.length;
+  }
+}
+
 /** How Claude Code tells itself that a task has ended. */
 export function parseTaskNotification(text: string): TaskNotification | undefined {
   if (!text.includes('<task-notification>')) return undefined;
   const all = (name: string, limit: number): string[] =>
-    [...text.matchAll(new RegExp(`<${name}>([^]*?)</${name}>`, 'g'))].flatMap(
-      ([, value]) => normalizeActivityText(value, limit) ?? [],
-    );
+    [...contentsOf(text, name)].flatMap((value) => normalizeActivityText(value, limit) ?? []);
   const number = (name: string): number | undefined => countIn(Number(all(name, 32)[0] ?? NaN));
   const status = endStatusIn(all('status', 32)[0]);
   return (

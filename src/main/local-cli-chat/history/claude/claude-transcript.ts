@@ -1,5 +1,6 @@
 /** The records of a stored Claude Code session: what kinds there are, and how they hang together. */
 import { isObject, isText, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
+import { contentsOf } from '../../activity/activity-values.ts';
 import { scheduledOrigin } from '../../adapters/unified/claude/claude-inputs.ts';
 import {
   parseLocalCommandOutput,
@@ -230,8 +231,7 @@ export function queuedPromptAsUser(record: JsonObject): JsonObject | undefined {
 export const isTaskNotification = (prompt: JsonObject | undefined): boolean =>
   objectIn(prompt?.origin).kind === 'task-notification';
 
-const elementIn = (text: string, name: string): string | undefined =>
-  new RegExp(`<${name}>([^]*?)</${name}>`).exec(text)?.[1]?.trim();
+const elementIn = (text: string, name: string): string | undefined => contentsOf(text, name).next().value?.trim();
 
 function isTaskNotificationText(text: string): boolean {
   const inside = /^\s*<task-notification>([^]*)<\/task-notification>\s*$/.exec(text)?.[1] ?? '';

@@ -7,7 +7,7 @@ import { countIn, present } from '../../native-values.ts';
 /** The command, when the text is nothing else. */
 export function parseLocalSlashCommand(text: string): string | undefined {
   const command = text.trim();
-  return /^\/\S+(?:[ \t]+[^\r\n]*)?$/.test(command) ? command : undefined;
+  return /^\/\S+(?:[ \t][^\r\n]*)?$/.test(command) ? command : undefined;
 }
 
 export interface LocalCommandOutput {
