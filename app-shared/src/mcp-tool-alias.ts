@@ -63,7 +63,7 @@ export class McpToolAliases {
       .normalize('NFKD')
       .toLowerCase()
       .replace(/[^a-z0-9_-]+/g, '_')
-      .replace(/^[_-]+|[_-]+$/g, '')
+      .replace(/^[_-]+|(?<![_-])[_-]+$/g, '')
       .replace(/_+/g, '_');
     const digest = this.#digestOf(name);
     for (const length of DIGEST_LENGTHS) {
