@@ -143,7 +143,7 @@ export class PathRedaction {
     const found = new Set<string>();
     collect(value, found, 0);
     if (found.size === 0) return this;
-    const paths = [...found].map((path) => path.replace(/[/\\]+$/, '')).filter((path) => !isRoot(path));
+    const paths = [...found].map((path) => path.replace(/(?<![/\\])[/\\]+$/, '')).filter((path) => !isRoot(path));
     const all = [...new Set([...this.#known, ...paths])].toSorted((a, b) => a.length - b.length);
     const known: string[] = [];
     for (const path of all) if (!known.some((folder) => isFoundBy(folder, path))) known.push(path);
