@@ -262,7 +262,7 @@ export class McpArtifactProxy {
     const type = answer.headers.get('content-type') ?? '';
     if (rewriter && type.includes('application/json')) {
       const message = await readBody(answer, LONGEST_MESSAGE);
-      return void response.end(rewriter.rewriteJson(message.toString()));
+      return void response.end(await rewriter.rewriteJson(message.toString()));
     }
     const body = Readable.from(answer.body ?? []);
     if (type.includes('text/event-stream')) {
@@ -287,7 +287,7 @@ export class McpArtifactProxy {
       for await (const event of eventsIn(chunks)) {
         // The server may leave its stream open.
         if (/^data:/m.test(event)) hasAnswered();
-        yield rewriter?.rewriteEvent(event) ?? event;
+        yield (await rewriter?.rewriteEvent(event)) ?? event;
       }
     } finally {
       stop();

@@ -1,8 +1,9 @@
 /** What the proxy changes in the messages between agents and MCP servers. Whatever it cannot read passes as it came. */
 import type { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
-import { isObject, isText, type JsonObject } from '../../kit/json.ts';
+import { isObject, isText, type JsonObject, listIn } from '../../kit/json.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import type { InlineMediaRequest } from '../adapters/unified/local-resources.ts';
+import { createPace } from '../history/pacing.ts';
 
 /** Saves a picture as a file. Nothing when there is nobody whose file it could be. */
 export type Materialize = (image: InlineMediaRequest) => { absolutePath: string } | undefined;
@@ -16,6 +17,9 @@ export interface TrackedRequest {
 const SAVED_AT = 'The generated image has been saved to this internal source file path: ';
 const SAVED_NOTE =
   'The original image payload was omitted from the tool result to keep the conversation context small. Use this path only for filesystem copy operations, including copying the file to a destination requested by the user. Unless the user explicitly asks for the path, do not include this internal source path in your final response.';
+
+/** More than any agent can use. Of a longer list others have their turn in between, as with the pictures of an answer. */
+const TOOLS_AT_ONCE = 1000;
 
 export function trackedRequest(message: unknown): TrackedRequest | undefined {
   if (!isObject(message)) return undefined;
@@ -35,13 +39,13 @@ export class AnswerRewriter {
     this.#materialize = materialize;
   }
 
-  rewriteJson(text: string): string {
+  async rewriteJson(text: string): Promise<string> {
     try {
       const message: unknown = JSON.parse(text);
       if (!isObject(message) || message.id !== this.#request.id || 'error' in message) return text;
       if (!isObject(message.result)) return text;
       const isList = this.#request.method === 'tools/list';
-      const result = isList ? this.#aliases.forAgent(message.result) : this.#withoutImages(message.result);
+      const result = await (isList ? this.#renamed(message.result) : this.#withoutImages(message.result));
       return result === message.result ? text : JSON.stringify({ ...message, result });
     } catch {
       return text;
@@ -49,7 +53,7 @@ export class AnswerRewriter {
   }
 
   /** One event of an event stream, with the blank line that ends it. */
-  rewriteEvent(event: string): string {
+  async rewriteEvent(event: string): Promise<string> {
     const lineEnd = event.endsWith('\r\n\r\n') ? '\r\n' : '\n';
     const lines = event.replace(/\r?\n\r?\n$/, '').split(/\r?\n/);
     const isData = (line: string): boolean => line.startsWith('data:');
@@ -57,17 +61,35 @@ export class AnswerRewriter {
     if (first === -1) return event;
     const data = lines.filter(isData).map((line) => line.replace(/^data: ?/, ''));
     const text = data.join('\n');
-    const rewritten = this.rewriteJson(text);
+    const rewritten = await this.rewriteJson(text);
     if (rewritten === text) return event;
     lines[first] = `data: ${rewritten}`;
     const kept = lines.filter((line, place) => place === first || !isData(line));
     return kept.join(lineEnd) + lineEnd + lineEnd;
   }
 
-  #withoutImages(result: JsonObject): JsonObject {
+  async #renamed(result: JsonObject): Promise<JsonObject> {
+    const { tools } = result;
+    if (!Array.isArray(tools) || tools.length <= TOOLS_AT_ONCE) return this.#aliases.forAgent(result);
+    const pace = createPace();
+    const renamed: unknown[] = [];
+    for (let start = 0; start < tools.length; start += TOOLS_AT_ONCE) {
+      const part = this.#aliases.forAgent({ tools: tools.slice(start, start + TOOLS_AT_ONCE) });
+      renamed.push(...listIn(part.tools));
+      await pace();
+    }
+    return { ...result, tools: renamed };
+  }
+
+  async #withoutImages(result: JsonObject): Promise<JsonObject> {
     const { isError, content } = result;
     if (isError === true || !Array.isArray(content)) return result;
-    const entries = content.map((entry, place) => this.#savedImage(entry, place));
+    const pace = createPace();
+    const entries: (JsonObject | undefined)[] = [];
+    for (const [place, entry] of content.entries()) {
+      entries.push(this.#savedImage(entry, place));
+      await pace();
+    }
     return entries.some((entry) => entry !== undefined)
       ? { ...result, content: entries.map((entry, place) => entry ?? (content[place] as unknown)) }
       : result;
