@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { estimateTokens } from './content.ts';
-import { parseJson } from './failures.ts';
 import type {
   AnswerBlock,
   AnswerEvent,
@@ -20,6 +19,29 @@ export interface ToolCall {
   input: string;
 }
 
+/** Follows an object of JSON that comes in pieces: reading it anew with each of them would take minutes for a long one. */
+class ObjectProgress {
+  #depth = 0;
+  #isInText = false;
+  #isEscaped = false;
+  #hasBegun = false;
+
+  get isWhole(): boolean {
+    return this.#hasBegun && this.#depth === 0 && !this.#isInText;
+  }
+
+  add(piece: string): void {
+    for (const sign of piece) {
+      if (this.#isEscaped) this.#isEscaped = false;
+      else if (sign === '"') this.#isInText = !this.#isInText;
+      else if (this.#isInText) this.#isEscaped = sign === '\\';
+      else if (sign === '{' || sign === '[') this.#depth++;
+      else if (sign === '}' || sign === ']') this.#depth--;
+    }
+    this.#hasBegun ||= piece.trim() !== '';
+  }
+}
+
 /**
  * Writes one answer as the events of the Messages protocol: one block after another, each closed before the next.
  * Providers may write several at once; what comes in the middle of a tool's input waits for the end of the answer.
@@ -30,6 +52,7 @@ export class Answer {
   #signature = '';
   /** The call that was begun last. */
   #call: ToolCall | undefined;
+  #callProgress = new ObjectProgress();
   readonly #waitingCalls: ToolCall[] = [];
   #waitingText = '';
   /** Some providers number their calls anew in each answer, and Claude Code drops a call whose id it knows. */
@@ -87,6 +110,7 @@ export class Answer {
 
   *toolInput(call: ToolCall, json: string): Generator<AnswerEvent> {
     call.input += json;
+    if (call === this.#call) this.#callProgress.add(json);
     const isOpen = call === this.#call && this.#open === 'tool_use';
     if (isOpen && json !== '') yield this.#delta({ type: 'input_json_delta', partial_json: json });
   }
@@ -115,13 +139,15 @@ export class Answer {
   }
 
   get #isWithinCall(): boolean {
-    return this.#open === 'tool_use' && parseJson(this.#call!.input) === undefined;
+    return this.#open === 'tool_use' && !this.#callProgress.isWhole;
   }
 
   *#beginCall(call: ToolCall): Generator<AnswerEvent> {
     const id = call.id && !this.#callIds.has(call.id) ? call.id : identifier('toolu');
     this.#callIds.add(id);
     this.#call = call;
+    this.#callProgress = new ObjectProgress();
+    this.#callProgress.add(call.input);
     yield* this.#begin({ type: 'tool_use', id, name: call.name, input: {} });
     if (call.input) yield this.#delta({ type: 'input_json_delta', partial_json: call.input });
   }
