@@ -1,3 +1,6 @@
+import { readText } from '../kit/download.ts';
+import { jsonIn } from '../kit/json.ts';
+
 export type DaemonAnswer =
   /** No daemon, no connection, or no answer in time. */
   | { kind: 'unavailable' }
@@ -34,10 +37,8 @@ export const askDaemon: AskDaemon = async ({ port, token }, path, { body, timeou
       signal: signal ? AbortSignal.any([deadline, signal]) : deadline,
     });
     const { status } = response;
-    return await response.json().then(
-      (value: unknown) => ({ kind: 'response', status, body: value }),
-      () => ({ kind: 'protocol_error', status }),
-    );
+    const value = jsonIn(await readText(response).catch(() => ''));
+    return value === undefined ? { kind: 'protocol_error', status } : { kind: 'response', status, body: value };
   } catch {
     return { kind: 'unavailable' };
   }

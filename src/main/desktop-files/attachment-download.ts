@@ -11,6 +11,7 @@ import {
 } from '#shared-types/codec.ts';
 import { webAddress } from '#shared-types/extension-values.ts';
 import type { OnlineServiceAccess } from '../desktop.ts';
+import { readText } from '../kit/download.ts';
 
 /** Where the daemon gets a file from, and by what it knows it. */
 export interface AttachmentDownload {
@@ -60,7 +61,7 @@ export async function fetchAttachmentDownload(
       await response.body?.cancel();
       return undefined;
     }
-    const { downloadUrl, checksum, ...descriptor } = descriptorCodec.parse(await response.json());
+    const { downloadUrl, checksum, ...descriptor } = descriptorCodec.parse(JSON.parse(await readText(response)));
     return { ...descriptor, url: new URL(downloadUrl).href, checksum: checksum.toLowerCase() };
   } catch {
     return undefined;

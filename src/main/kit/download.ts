@@ -85,3 +85,10 @@ export async function readBody(response: Response, maximumBytes: number): Promis
   }
   return Buffer.concat(parts);
 }
+
+/** More than any answer has. One without an end would fill the memory. */
+const LONGEST_ANSWER_BYTES = 16 * 1024 * 1024;
+
+/** For answers that are text. */
+export const readText = async (response: Response): Promise<string> =>
+  new TextDecoder().decode(await readBody(response, LONGEST_ANSWER_BYTES));

@@ -9,7 +9,7 @@ import { delay, TimeoutError } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { AccountStore } from './account-store.ts';
 import { writeFileAtomically } from './atomic-write.ts';
-import { readBody, saveBody } from './download.ts';
+import { readBody, readText, saveBody } from './download.ts';
 import { withDirectLoopback, withSearchPath } from './environment.ts';
 import { FolderLooks } from './folder-looks.ts';
 import { ClosedPipeError, LineWriter, readLines } from './lines.ts';
@@ -284,6 +284,11 @@ describe('downloads', () => {
     await expect(saveBody(silent, join(folder, 'silent'), { maximumBytes: 9, idleMs: 20 })).rejects.toThrow('idle');
     expect((await readBody(body(), 7)).toString()).toBe('content');
     await expect(readBody(body(), 6)).rejects.toThrow('too_large');
+  });
+
+  test('an answer without an end is given up', async () => {
+    const endless = new ReadableStream({ pull: (stream) => stream.enqueue(new Uint8Array(1024 * 1024)) });
+    await expect(readText(new Response(endless))).rejects.toThrow('too_large');
   });
 });
 

@@ -1,4 +1,5 @@
 import type { UpdateInfo } from '#shared-types/updates.ts';
+import { readText } from '../kit/download.ts';
 
 const TIME_LIMIT_MS = 10_000;
 const MOST_REDIRECTS = 5;
@@ -26,7 +27,7 @@ async function fetchJson(request: typeof fetch, url: string, redirects = MOST_RE
   try {
     const response = await request(url, { redirect: 'manual', signal: AbortSignal.timeout(TIME_LIMIT_MS) });
     const { status, headers } = response;
-    if (status === 200) return await response.json();
+    if (status === 200) return JSON.parse(await readText(response));
     await response.body?.cancel();
     const target = status >= 300 && status <= 399 && URL.parse(headers.get('location') ?? '', url);
     const isLessSafe = target && target.protocol === 'http:' && url.startsWith('https:');

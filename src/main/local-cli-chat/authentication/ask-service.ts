@@ -1,4 +1,6 @@
 import type { OnlineServiceAccess } from '../../desktop.ts';
+import { readText } from '../../kit/download.ts';
+import { jsonIn } from '../../kit/json.ts';
 import type { CredentialContext } from './LocalCliAuthenticationGuard.ts';
 
 export interface SignedInService extends Pick<OnlineServiceAccess, 'apiBase' | 'fetch'> {
@@ -27,7 +29,7 @@ export async function askService(
     redirect: 'error',
     signal: AbortSignal.any(ends),
   });
-  const answer: unknown = await response.json().catch(() => undefined);
+  const answer = jsonIn(await readText(response).catch(() => ''));
   const isAccepted = response.status !== 401 && currentAccountContext()?.authEpoch === authEpoch;
   return isAccepted ? { ok: response.ok, answer } : undefined;
 }

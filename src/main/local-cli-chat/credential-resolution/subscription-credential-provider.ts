@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
 import type { Codec } from '#shared-types/codec.ts';
+import { readText } from '../../kit/download.ts';
 import type { SubscriptionCredential, SubscriptionCredentialSource } from './composite-credential-resolver.ts';
 import {
   authenticationExpired,
@@ -203,7 +204,7 @@ export class SubscriptionCredentialProvider implements SubscriptionCredentialSou
         redirect: 'manual',
         signal: signal ? AbortSignal.any([signal, late.signal]) : late.signal,
       });
-      return { status: response.status, body: await response.text() };
+      return { status: response.status, body: await readText(response) };
     };
     return boundedWait(exchange(), limitMs, { clock: this.#clock, onLate: () => late.abort() }).catch(() => {
       throw new SubscriptionCredentialUnavailableError();
