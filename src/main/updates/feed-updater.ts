@@ -7,6 +7,7 @@ import { releaseTarget } from './client-version.ts';
 import type { DownloadProgress } from './update-coordinator.ts';
 
 const MOST_MANIFEST_BYTES = 64 * 1024;
+const LONGEST_MANIFEST_MS = 30_000;
 const QUICK_END_MS = 1000;
 
 /** "{platform}-{arch}.json" in the feed; the file lies beside it. */
@@ -71,13 +72,14 @@ export class FeedUpdater {
   }
 
   async #readManifest() {
-    const response = await this.#get(`${releaseTarget.platform}-${releaseTarget.arch}.json`);
+    const name = `${releaseTarget.platform}-${releaseTarget.arch}.json`;
+    const response = await this.#get(name, AbortSignal.timeout(LONGEST_MANIFEST_MS));
     return manifestCodec.parse(JSON.parse((await readBody(response, MOST_MANIFEST_BYTES)).toString('utf8')));
   }
 
-  async #get(file: string): Promise<Response> {
+  async #get(file: string, signal?: AbortSignal): Promise<Response> {
     const { feed, fetch: request } = this.#options;
-    const response = await request(`${feed.replace(/\/+$/, '')}/${file}`);
+    const response = await request(`${feed.replace(/\/+$/, '')}/${file}`, { signal });
     if (response.ok) return response;
     await response.body?.cancel();
     throw new Error(`The update feed answers with status ${response.status}`);
