@@ -93,11 +93,27 @@ const sessions = {
 await chat.initialize();
 app.mount('#app');
 
+const nextFrame = () => new Promise(requestAnimationFrame);
+
+/** Longer than a reader takes to come to rest and things take to unfold. The page sees it pass, however busy it is. */
+async function moment(): Promise<void> {
+  await nextFrame();
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  await nextFrame();
+}
+
 const page = {
   host,
   chat,
   sessions,
   open: (name: keyof typeof sessions) => chat.selectSession({ session: sessions[name].ref }),
+  nextFrame,
+  moment,
+  /** Settles when all that is new has been drawn and has found its height. */
+  async rest(): Promise<void> {
+    const view = document.querySelector('[role=region]')!;
+    for (let known = -1; known !== view.scrollHeight; await moment()) known = view.scrollHeight;
+  },
   /** Shows one of the agent's requests. */
   ask: (place: number): void => void (request.value = requests[place]),
 };

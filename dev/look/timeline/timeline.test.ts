@@ -29,35 +29,32 @@ beforeAll(async () => {
   page = await browser.newPage({ viewport: { width: 900, height: 800 } });
   await page.goto(server.resolvedUrls!.local[0]!);
   await page.waitForFunction(() => 'conversation' in globalThis);
-}, 60_000);
+}, 120_000);
 afterAll(() => cleanup.disposeAsync());
 
-/** Time enough for the reader to have come to rest, and for everything to have unfolded. */
-const rest = () => page.waitForTimeout(400);
+const rest = () => page.evaluate(() => conversation.rest());
 
 const distanceToEnd = () =>
   page.locator('[role=region]').evaluate((view) => Math.round(view.scrollHeight - view.scrollTop - view.clientHeight));
-/** On a busy computer the turns around a new place take longer to find their heights. */
-async function restUnfolded(): Promise<void> {
-  const height = () => page.locator('[role=region]').evaluate((view) => view.scrollHeight);
-  for (let known = -1; known !== (await height()); await rest()) known = await height();
-}
-
-const scrollTo = async (fromEnd: number) => {
-  await page.locator('[role=region]').evaluate((view, distance) => {
+const moveTo = (fromEnd: number) =>
+  page.locator('[role=region]').evaluate((view, distance) => {
     view.scrollTop = view.scrollHeight - view.clientHeight - distance;
   }, fromEnd);
+const scrollTo = async (fromEnd: number) => {
+  await moveTo(fromEnd);
   await rest();
 };
 const topOf = (text: string) =>
   page.getByText(text, { exact: true }).evaluate((element) => Math.round(element.getBoundingClientRect().top));
 
-test('an answer stays where it is while it is found to be one, and when its turn ends', async () => {
-  const places = await page.evaluate(async () => {
-    const { open, host, sessions } = conversation;
+test.each([
+  ['later', false],
+  ['in the moment in which its process has folded', true],
+])('an answer stays where it is while it is found to be one, and when its turn ends %s', async (_, isSudden) => {
+  const places = await page.evaluate(async (isSudden) => {
+    const { open, host, sessions, nextFrame, rest } = conversation;
     await open('long');
     const session = sessions.long;
-    const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
     const turn = () => session.turns.at(-1)!;
     const change = (stage: 'progress' | 'final') => {
       const answer = turn().items.at(-1)!;
@@ -65,7 +62,7 @@ test('an answer stays where it is while it is found to be one, and when its turn
       host.publish(session, { ...turn(), items: turn().items.with(-1, { ...answer, stage }) });
     };
 
-    host.submit(session, 'work', [{ type: 'text', text: 'Work a lot' }]);
+    host.submit(session, crypto.randomUUID(), [{ type: 'text', text: 'Work a lot' }]);
     const work = Array.from({ length: 12 }, (_, place) => ({
       type: 'reasoning' as const,
       itemId: `thought${place}`,
@@ -76,7 +73,7 @@ test('an answer stays where it is while it is found to be one, and when its turn
     host.publish(session, { ...turn(), items: [...turn().items, ...work] });
     host.speak(session, 'word '.repeat(100), { anew: true });
     change('progress');
-    await pause(500);
+    await rest();
 
     const seen = new Set<number>();
     const messages = document.getElementsByClassName('local-cli-markdown-content');
@@ -88,13 +85,20 @@ test('an answer stays where it is while it is found to be one, and when its turn
       requestAnimationFrame(() => (probe.style.width = `${(probe.clientWidth % 2) + 1}px`));
     });
     observer.observe(probe);
+    const view = document.querySelector('[role=region]')!;
+    const { scrollHeight: unfolded } = view;
     change('final');
-    await pause(500);
+    if (isSudden) {
+      while (view.scrollHeight > unfolded - 100) await nextFrame();
+      const isFold = ({ effect }: Animation) => effect?.getTiming().iterations === 1;
+      for (const fold of document.getAnimations().filter(isFold)) fold.finish();
+    } else await rest();
     host.finish(session);
-    await pause(500);
+    await rest();
     observer.disconnect();
+    probe.remove();
     return [...seen];
-  });
+  }, isSudden);
   expect(Math.max(...places) - Math.min(...places)).toBeLessThanOrEqual(1);
 });
 
@@ -113,7 +117,7 @@ test.each([
     const view = document.querySelector('[role=region]')!;
     const before = view.scrollHeight;
     host.speak(sessions.long, '\n\nmore'.repeat(10));
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await conversation.rest();
     return view.scrollHeight - before;
   });
   expect(grown).toBeGreaterThan(100);
@@ -129,7 +133,7 @@ test('a reader catches up with a quick answer, and a press into it does not leav
     return window.setInterval(() => host.speak(sessions.long, '\n\nmore'), 50);
   });
   const back = page.getByRole('button', { name: 'Return to latest response' });
-  await scrollTo(600);
+  await moveTo(600);
   await back.waitFor();
   // Within the frame that tells the page of it, so that no text comes in between.
   await page.locator('[role=region]').evaluate((view) => {
@@ -137,7 +141,7 @@ test('a reader catches up with a quick answer, and a press into it does not leav
     view.dispatchEvent(new Event('scroll'));
   });
   await page.mouse.click(450, 400);
-  await rest();
+  await page.evaluate(() => conversation.moment());
   await page.evaluate((timer) => clearInterval(timer), stream);
   await expect.poll(distanceToEnd).toBe(0);
   expect(await back.count()).toBe(0);
@@ -147,7 +151,6 @@ test('a reader catches up with a quick answer, and a press into it does not leav
 test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
   await page.evaluate(() => conversation.open('long'));
   await scrollTo(5000);
-  await restUnfolded();
   const text = await page.evaluate(() => {
     const isInView = (element: Element) => element.getBoundingClientRect().top > 0;
     return [...document.querySelectorAll('.ui-bubble')].find(isInView)!.textContent.trim();
@@ -157,7 +160,7 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   await page.evaluate(() => conversation.open('everything'));
   await rest();
   await page.evaluate(() => conversation.open('long'));
-  await restUnfolded();
+  await rest();
   expect(await topOf(text)).toBe(place);
 
   await page.locator('[role=region]').evaluate((view) => (view.scrollTop = 0));
@@ -199,24 +202,23 @@ test('the reader finds his place deep in an answer that takes many frames to dra
   await page.evaluate(() => conversation.open('everything'));
   await rest();
   await page.evaluate(() => conversation.open('long'));
-  await expect.poll(() => topOf(words), { timeout: 10_000 }).toBe(place);
+  await expect.poll(() => topOf(words)).toBe(place);
 });
 
 test('words that the reader has marked stay marked while their paragraph grows', async () => {
   const marked = await page.evaluate(async () => {
-    const { open, host, sessions } = conversation;
-    const pause = () => new Promise((resolve) => setTimeout(resolve, 300));
+    const { open, host, sessions, rest } = conversation;
     await open('empty');
     host.submit(sessions.empty, 'mark', [{ type: 'text', text: 'Speak' }]);
     host.speak(sessions.empty, 'Some words to copy', { anew: true });
-    await pause();
+    await rest();
     const paragraph = [...document.querySelectorAll('.local-cli-markdown-content p')].at(-1)!;
     const text = [...paragraph.childNodes].find((node) => node.textContent)!;
     getSelection()!.setBaseAndExtent(text, 10, text, 5);
     host.speak(sessions.empty, ' and more');
-    await pause();
+    await rest();
     host.finish(sessions.empty);
-    await pause();
+    await rest();
     return [getSelection()!.toString(), paragraph.textContent];
   });
   expect(marked).toEqual(['words', 'Some words to copy and more']);

@@ -198,8 +198,12 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       } else if (message !== undefined && message !== formerMessage) goTo('end');
       else if (!following.value) return;
       else if (turnId !== formerTurnId || waiting !== formerWaiting) aim('end');
-      // The answer stays where it is read while its footer appears below; its files are to be seen.
-      else if (status !== formerStatus && status === 'completed') aim((hasFiles() ? undefined : lastWords()) ?? 'end');
+      else if (status !== formerStatus && status === 'completed') {
+        // What has changed above since the last frame is not in its place yet.
+        settle();
+        // The answer stays where it is read while its footer appears below; its files are to be seen.
+        aim((hasFiles() ? undefined : lastWords()) ?? 'end');
+      }
     },
   );
   watch(sessionKey, settle, { flush: 'post' });
