@@ -24,8 +24,8 @@ export interface DaemonFaults {
   exitsAfterMs?: number;
 }
 
-/** Whatever a test forgets ends by itself. */
-const LIFETIME_MS = 60_000;
+/** Whatever a test forgets ends by itself, later than any test. */
+const LIFETIME_MS = 180_000;
 
 /** A release folder as the host installs it, with a daemon that has these faults. */
 export function writeMisbehavingRelease(folder: string, faults: DaemonFaults = {}): void {

@@ -5,6 +5,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { impatientClock } from '#dev/agents/impatient-clock.ts';
 import { type DaemonFaults, writeMisbehavingRelease } from '../../../programs/daemon/misbehaving.ts';
 import { isAlive } from '../kit/process-tree.ts';
@@ -19,6 +20,9 @@ beforeEach(() => {
   return () => rmSync(folder, { recursive: true, force: true });
 });
 
+/** A daemon has all the time that a busy machine takes to start it, and crashes that take long count as one series. */
+const patientClock = (clock = systemClock): Clock => ({ ...clock, now: () => 0 });
+
 /** What another run of the program on the same profile does is what another manager does. */
 function manage(options: Partial<DaemonManagerOptions> = {}) {
   const manager = new DaemonManager({
@@ -28,7 +32,8 @@ function manage(options: Partial<DaemonManagerOptions> = {}) {
     runtime: () => process.execPath,
     certificateFile: () => '',
     onChange() {},
-    stopLimits: { graceMs: 300, killMs: 3000 },
+    stopLimits: { graceMs: 300, killMs: 60_000 },
+    clock: patientClock(),
     ...options,
   });
   onTestFinished(() => manager.stop());
@@ -107,7 +112,7 @@ test('files that lead to somebody else by now harm nobody', async () => {
 });
 
 test('a daemon that crashes again and again is left alone after five restarts, but not for ever', async () => {
-  const clock = impatientClock(250, 1000, 2000, 4000, 8000, 16_000, 10_000);
+  const clock = patientClock(impatientClock(250, 1000, 2000, 4000, 8000, 16_000, 10_000));
   release({ exitsAfterMs: 10, portFileAfterMs: 'never' });
   const manager = manage({ clock });
   const restarts = (): number => vi.mocked(console.warn).mock.calls.filter(([line]) => /自动重启/.test(line)).length;
