@@ -1,8 +1,8 @@
 import vue from '@vitejs/plugin-vue';
 import { defineConfig } from 'vitest/config';
 
-/** No test may fall because the machine is busy. */
-const patience = { poll: { timeout: 60_000 } };
+/** No test may fall because the machine is busy: these limits only end one that hangs. */
+const patience = { testTimeout: 600_000, hookTimeout: 600_000, expect: { poll: { timeout: 120_000 } } };
 
 const unitTests = ['shared-types', 'app-shared', 'src', 'programs', 'dev'].map((room) => `${room}/**/*.test.ts`);
 
@@ -16,8 +16,7 @@ export default defineConfig({
           name: 'unit',
           include: unitTests,
           setupFiles: ['test/unit-setup.ts'],
-          testTimeout: 120_000,
-          expect: patience,
+          ...patience,
         },
       },
       {
@@ -25,10 +24,8 @@ export default defineConfig({
           name: 'e2e',
           include: ['test/**/*.test.ts'],
           globalSetup: ['test/installed-agents.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          ...patience,
           maxWorkers: 4,
-          expect: patience,
         },
       },
     ],

@@ -15,6 +15,7 @@ import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { BridgeInputFile } from '#shared-types/local-cli-chat/internal-codecs.ts';
 import { decodeMessage } from '#shared-types/wire.ts';
+import { PATIENT } from './workbench/program.ts';
 
 /** In the page. */
 declare const varlune: { localCliChat: LocalCliChatBridge };
@@ -84,7 +85,7 @@ beforeAll(async () => {
   });
   cleanup.defer(() => host.stopAll());
 
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${shell.debugPort}`);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${shell.debugPort}`, PATIENT);
   cleanup.defer(() => browser.close());
   page = browser.contexts()[0]!.pages()[0]!;
 });
@@ -154,12 +155,12 @@ test('subscriptions hear only the sign-in under which they were made', async () 
   await signIn();
   const first = await subscribe();
   host.publish('event', selectionCleared(1));
-  await expect.poll(() => first.jsonValue(), { timeout: 30_000 }).toHaveLength(1);
+  await expect.poll(() => first.jsonValue()).toHaveLength(1);
 
   await signIn();
   const second = await subscribe();
   host.publish('event', selectionCleared(2));
-  await expect.poll(() => second.jsonValue(), { timeout: 30_000 }).toMatchObject([{ revision: 2 }]);
+  await expect.poll(() => second.jsonValue()).toMatchObject([{ revision: 2 }]);
   expect(await first.jsonValue()).toMatchObject([{ revision: 1 }]);
   expect(await early.jsonValue()).toEqual([]);
 });
@@ -187,7 +188,7 @@ test('a member without a value, a missing one and null stay apart, and members k
   const heard = await subscribe();
   push('localCliChat.event', JSON.parse(JSON.stringify(selectionCleared(3))));
   host.publish('event', selectionCleared(4));
-  await expect.poll(() => heard.jsonValue(), { timeout: 30_000 }).toStrictEqual([selectionCleared(4)]);
+  await expect.poll(() => heard.jsonValue()).toStrictEqual([selectionCleared(4)]);
   expect(await heard.evaluate(([event]) => Object.keys(event!))).toEqual(Object.keys(selectionCleared(4)));
 });
 

@@ -15,6 +15,7 @@ import { browserFlags, findBrowser } from '#desktop/chromium/program.ts';
 import { startDesktopShell, type DesktopShell, type ShellOptions, type ShellWindow } from '#desktop/index.ts';
 import { startVirtualDisplay, type VirtualDisplay } from '#desktop/virtual-display.ts';
 import { createTestCertificates } from '#dev/online-service/certificates.ts';
+import { PATIENT } from './workbench/program.ts';
 
 const ORIGIN = 'https://app.invalid';
 const CONTROL = 0xffe3;
@@ -63,7 +64,7 @@ test('a closed window is only hidden and keeps its page; it can be moved, resize
     user.press(x + 300, y + 20);
     user.moveTo(x + 490, y + 170);
   };
-  await expect.poll(dragged, { timeout: 60_000, interval: 2000 }).toEqual(moved);
+  await expect.poll(dragged, { interval: 2000 }).toEqual(moved);
   user.release();
 
   await run('field.value = "kept"');
@@ -73,7 +74,7 @@ test('a closed window is only hidden and keeps its page; it can be moved, resize
       if (window.isVisible) await user.closeWindow();
       return window.isVisible;
     };
-    await expect.poll(close, { timeout: 60_000, interval: 2000 }).toBe(false);
+    await expect.poll(close, { interval: 2000 }).toBe(false);
     await eventually(() => user.windows()).toEqual([]);
     await eventually(() => run('document.visibilityState + field.value')).toBe('hiddenkept');
     await window.show();
@@ -284,7 +285,7 @@ test('a lost page and a lost browser come back in the same window', async () => 
   for (const word of ['noted-first', 'noted-next']) {
     await run(`localStorage.setItem('word', '${word}')`);
     const isWritten = () => spawnSync('grep', ['-rqaF', word, folder]).status === 0;
-    await expect.poll(isWritten, { timeout: 30_000 }).toBe(true);
+    await expect.poll(isWritten).toBe(true);
   }
   await window.setBounds({ x: 300, y: 200, width: 650, height: 450 });
   await eventually(() => run('innerWidth')).toBe(650);
@@ -333,7 +334,7 @@ test('nothing outlives a host that is killed', async () => {
 });
 
 /** Only a fault reaches the limit, however busy the machine is. */
-const eventually = <Value>(probe: () => Value) => expect.poll(probe, { timeout: 60_000 });
+const eventually = <Value>(probe: () => Value) => expect.poll(probe);
 
 async function openWindow(options: Partial<ShellOptions> = {}) {
   const results = new Map<number, (result: unknown) => void>();
@@ -389,7 +390,7 @@ async function unusedPort(): Promise<number> {
 }
 
 async function drive({ debugPort }: DesktopShell) {
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
+  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, PATIENT);
   onTestFinished(() => browser.close());
   const [context] = browser.contexts();
   return context!.newCDPSession(context!.pages()[0]!);

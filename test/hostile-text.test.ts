@@ -53,7 +53,7 @@ const hostileMarkdown = (): string =>
 async function hear(markdown: string, last: string): Promise<void> {
   desk.surroundings.models.setScript(`say: ${`${markdown}\n\n${last}`.replaceAll('\n', '\\n')}`);
   await desk.workbench.send('What do you say?');
-  await desk.workbench.turns.last().getByRole('button', { name: 'Copy final response' }).waitFor({ timeout: 90_000 });
+  await desk.workbench.turns.last().getByRole('button', { name: 'Copy final response' }).waitFor();
   await desk.workbench.turns.last().getByText(last).last().waitFor({ state: 'attached' });
 }
 
@@ -66,7 +66,7 @@ test('an answer gets its colours, formulas and diagrams, and no more', async () 
   await workbench.part('localCliMarkdownLink-unsafe').click();
   // Under a real press the browser would open a connection ahead.
   await workbench.part('localCliMarkdownLink-web').dispatchEvent('click');
-  await expect.poll(() => readFileSync(opened, 'utf8'), { timeout: 20_000 }).toBe(`${foreign}/d\n`);
+  await expect.poll(() => readFileSync(opened, 'utf8')).toBe(`${foreign}/d\n`);
 });
 
 test('links in a file and a dropped file leave the running turn alone', async () => {

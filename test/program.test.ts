@@ -15,7 +15,7 @@ import { startStandIn } from '#dev/kit/stand-in-server.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
 import { type Registry, startRegistry } from '#dev/registry/index.ts';
 import { managedClis } from '#main/provisioning/managed-clis.ts';
-import { askPage, processesOf } from './workbench/program.ts';
+import { askPage, PATIENT, processesOf } from './workbench/program.ts';
 
 let folder: string;
 let display: VirtualDisplay;
@@ -78,15 +78,13 @@ function run(profile: string, ...options: string[]): Run {
 }
 
 async function openPage({ started }: Run): Promise<Page> {
-  const browser: Browser = await chromium.connectOverCDP(`http://127.0.0.1:${(await started).debugPort}`);
+  const browser: Browser = await chromium.connectOverCDP(`http://127.0.0.1:${(await started).debugPort}`, PATIENT);
   return browser.contexts()[0]!.pages()[0]!;
 }
 
 /** The page does the same by itself, and of two installations the later one wins. */
 const installAgents = (page: Page) =>
-  expect
-    .poll(() => askPage(page, () => window.desktopApi!.runStartupPreflight()), { timeout: 60_000 })
-    .toMatchObject({ success: true });
+  expect.poll(() => askPage(page, () => window.desktopApi!.runStartupPreflight())).toMatchObject({ success: true });
 
 /** What the user sees on the screen. */
 function openWindows(): number {
@@ -97,7 +95,7 @@ function openWindows(): number {
 /** The end of the program takes the page with it, and its answer. */
 const askAtTheEnd = (page: Page, call: () => Promise<unknown>): void => void page.evaluate(call).catch(() => {});
 
-const nothingIsLeftOf = (profile: string) => expect.poll(() => processesOf(profile), { timeout: 20_000 }).toEqual([]);
+const nothingIsLeftOf = (profile: string) => expect.poll(() => processesOf(profile)).toEqual([]);
 
 test('it starts once, comes back from hiding, and takes everything with it when it ends', async () => {
   const profile = join(folder, 'first');
@@ -105,7 +103,7 @@ test('it starts once, comes back from hiding, and takes everything with it when 
   const page = await openPage(program);
   await installAgents(page);
   expect(await askPage(page, () => window.desktopApi!.startupBootstrap())).toEqual({ success: true });
-  expect(await askPage(page, () => window.desktopApi!.daemonStatus())).toMatchObject({ healthy: true });
+  await expect.poll(() => askPage(page, () => window.desktopApi!.daemonStatus())).toMatchObject({ healthy: true });
   expect(processesOf(profile).join()).toContain('daemon/source/index.js');
 
   await askPage(page, () => window.desktopApi!.closeWindow());
@@ -126,7 +124,7 @@ test('it can be quit or killed while it installs, and the next start finds nothi
     const profile = join(folder, signal);
     const installing = run(profile, '--headless');
     await installing.started;
-    await expect.poll(() => processesOf(profile).join(), { timeout: 60_000 }).toMatch(/npm\S* install/);
+    await expect.poll(() => processesOf(profile).join()).toMatch(/npm\S* install/);
     for (let time = 0; time < 2; time++) installing.process.kill(signal);
     expect(await installing.ended).toBe(exitCode);
     await nothingIsLeftOf(profile);

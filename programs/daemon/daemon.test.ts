@@ -49,8 +49,7 @@ afterAll(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const portIsKnown = () =>
-  vi.waitFor(() => expect(readFileSync(file('daemon/port'), 'utf8')).not.toBe(''), { timeout: 10_000 });
+const portIsKnown = () => vi.waitFor(() => expect(readFileSync(file('daemon/port'), 'utf8')).not.toBe(''));
 const serviceUrl = () => `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
 
 async function ask(

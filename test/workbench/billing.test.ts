@@ -10,7 +10,7 @@ beforeAll(async () => {
   const hasPlan = { hasActivePaidSubscription: false };
   Object.assign(subscription, { planType: 'free', currentPeriodStart: null, currentPeriodEnd: null, ...hasPlan });
   Object.assign(credits.summary, { remainingQuota: 0, hasRealPaymentHistory: false, ...hasPlan });
-  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor();
   await desk.workbench.speakEnglish();
   await desk.workbench.signIn(EMAIL);
   await desk.workbench.part('creditGuidanceDialog-close').click();
@@ -23,7 +23,7 @@ const press = (name: string) => desk.page.getByRole('button', { name, exact: tru
 /** In the user's browser, on the page that the program has opened there. */
 async function pay(count: number): Promise<void> {
   const { openedPages } = desk.surroundings;
-  await expect.poll(() => openedPages().length, { timeout: 30_000 }).toBe(count);
+  await expect.poll(() => openedPages().length).toBe(count);
   await fetch(`${openedPages().at(-1)}?outcome=paid`, { redirect: 'manual' });
 }
 
@@ -82,7 +82,7 @@ test('who pays again after a refusal, and then with the program closed, finds hi
   await desk.workbench.part('planSelectDialog-pack-card').first().click();
   await desk.page.getByRole('button', { name: /^Pay / }).click();
   await press('Confirm');
-  await expect.poll(() => openedPages().length, { timeout: 30_000 }).toBe(4);
+  await expect.poll(() => openedPages().length).toBe(4);
   await fetch(`${openedPages().at(-1)}?outcome=declined`);
   await press('Retry payment');
   await press('Confirm');

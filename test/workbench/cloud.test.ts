@@ -7,12 +7,10 @@ import type { Channel } from '#dev/online-service/records/conversations.ts';
 import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
-import { type RunningProgram, startProgram } from './program.ts';
+import { PATIENT, type RunningProgram, startProgram } from './program.ts';
 import { Workbench } from './workbench.ts';
 
 /* Two people of one workspace, each in a window of their own. */
-
-const PATIENT = { timeout: 70_000 };
 
 let desk: Desk;
 let guest: RunningProgram;
@@ -46,7 +44,7 @@ afterAll(async () => {
 });
 
 async function openConversations(window: Workbench, email: string): Promise<void> {
-  await window.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+  await window.part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
   await window.signIn(email);
   await window.speakEnglish();
   await window.part('localCliWorkspaceSidebar-account').click();

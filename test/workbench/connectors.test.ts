@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { sha256Base64Url } from '#main/kit/hash.ts';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 import { LONG_NAME, serveOverHttp, serverProgram } from './mcp-server.ts';
 import { storeCodexSession } from './stored-codex-session.ts';
 
@@ -10,7 +11,6 @@ import { storeCodexSession } from './stored-codex-session.ts';
 const ALIAS = `${LONG_NAME.slice(0, 44)}_${sha256Base64Url(LONG_NAME).slice(0, 8)}`;
 const ANSWERS = ['The errand is done.', 'The site answers.', 'The program has OWN_KEY.'];
 const SECRET = 'secret-of-the-disk';
-const PATIENT = { timeout: 30_000 };
 
 let desk: Desk;
 let site: Awaited<ReturnType<typeof serveOverHttp>>;

@@ -5,11 +5,11 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { findBrowser } from '#desktop/chromium/program.ts';
 import { fillChannel } from '#dev/online-service/fill.ts';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /* One user's day, from the first skill to the sign-out. Each test goes on where the one before has ended. */
 
 const EMAIL = 'ann@example.com';
-const PATIENT = { timeout: 60_000 };
 
 let desk: Desk;
 let browser: Browser;
@@ -18,6 +18,7 @@ beforeAll(async () => {
   desk = await Desk.ready({ secure: true });
   browser = await chromium.launch({ executablePath: findBrowser(process.env), args: ['--no-sandbox'] });
   phone = await browser.newPage({ ignoreHTTPSErrors: true });
+  phone.setDefaultTimeout(PATIENT.timeout);
 });
 beforeEach(({ onTestFailed, task }) => onTestFailed(() => desk.tellFailure(task.name)));
 afterAll(async () => {
@@ -113,6 +114,7 @@ test('in the afternoon the credits are used up, and the message that was held le
   await press('Confirm');
   await expect.poll(() => surroundings.openedPages().length, PATIENT).toBe(1);
   const payment = await browser.newPage({ ignoreHTTPSErrors: true });
+  payment.setDefaultTimeout(PATIENT.timeout);
   await payment.goto(`${surroundings.openedPages()[0]}?outcome=paid`, { waitUntil: 'commit' });
   await page.getByText('is now active').waitFor(PATIENT);
   await press('Use now');

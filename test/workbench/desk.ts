@@ -49,7 +49,7 @@ export class Desk {
     const desk = await Desk.fresh(options);
     const { workbench } = desk;
     try {
-      await workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+      await workbench.part('localCliWorkspaceSidebar-login').waitFor();
       await workbench.signIn('ann@example.com');
       await workbench.speakEnglish();
       await workbench.addProvider('Workshop', 'key-of-the-workshop');
@@ -91,7 +91,7 @@ export class Desk {
   async clickNotice(ending: string): Promise<void> {
     const { notices, environment } = this.surroundings;
     const noticeId = () => notices.findIndex((notice) => notice.endsWith(ending)) + 1;
-    await expect.poll(noticeId, { timeout: 30_000 }).toBeGreaterThan(0);
+    await expect.poll(noticeId).toBeGreaterThan(0);
     const bus = new Bus(environment.DBUS_SESSION_BUS_ADDRESS);
     const emit = await bus.serve('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', {
       signals: { ActionInvoked: 'us' },

@@ -3,10 +3,9 @@ import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /* The files of a session beside its conversation. Each test goes on where the one before has ended. */
-
-const patiently = { timeout: 30_000 };
 
 let desk: Desk;
 
@@ -56,7 +55,7 @@ test('a place that the agent names is shown in its file, beside the marks of git
   await row('gone').click();
   const rows = async () => (await page.getByRole('treeitem').allInnerTexts()).join(', ').replace(/\s+/g, ' ');
   await expect
-    .poll(rows, patiently)
+    .poll(rows, PATIENT)
     .toBe(
       'project, .git, gone D, a.txt D, src, app.ts, 文档 M, 新名.txt R, line break.txt U, notes.txt, silence #1.wav',
     );
@@ -94,10 +93,10 @@ test('a file that was changed outside is not saved over, and both texts stay', a
 test('a sound can be played from anywhere in it', async () => {
   await row('silence #1.wav').click();
   const player = desk.page.locator('audio');
-  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.duration), patiently).toBe(60);
+  await expect.poll(() => player.evaluate((audio: HTMLAudioElement) => audio.duration), PATIENT).toBe(60);
   await player.evaluate((audio: HTMLAudioElement) => void (audio.currentTime = 55));
   const place = () => player.evaluate((audio: HTMLAudioElement) => !audio.seeking && audio.currentTime);
-  await expect.poll(place, patiently).toBe(55);
+  await expect.poll(place, PATIENT).toBe(55);
 });
 
 test('a click on the notice of a turn that ended elsewhere opens its session', async () => {
@@ -117,11 +116,11 @@ test('an answer with a diagram is saved as a picture', async () => {
   const { page, workbench, surroundings } = desk;
   const file = join(surroundings.folder, 'answer.png');
   await workbench.send('say: ```mermaid\\ngraph TD; Draft-->Sent\\n```');
-  await page.getByAltText('Mermaid diagram').waitFor(patiently);
+  await page.getByAltText('Mermaid diagram').waitFor(PATIENT);
   await page.getByRole('button', { name: 'Share conversation' }).last().click();
   await workbench.part('localCliShareImageTemplate-root').locator('img').waitFor({ state: 'attached' });
   surroundings.choosePath(file);
   await press('Download locally');
-  await page.getByText('Image saved').waitFor({ timeout: 60_000 });
+  await page.getByText('Image saved').waitFor(PATIENT);
   expect(readFileSync(file).toString('latin1', 1, 4)).toBe('PNG');
 });

@@ -30,7 +30,7 @@ beforeAll(async () => {
 beforeEach(async ({ onTestFailed, task }) => {
   onTestFailed(() => desk.tellFailure(task.name));
   await desk.workbench.composer.fill('');
-  await expect.poll(offered, { timeout: 30_000 }).not.toBeNull();
+  await expect.poll(offered).not.toBeNull();
   const { promise: isDue, resolve } = Promise.withResolvers<void>();
   load = resolve;
   await desk.page.route('**/assets/start-*.js', async (route) => {

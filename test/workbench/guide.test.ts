@@ -1,11 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /* A first message goes through everything that can come between the guide page and its conversation. */
 
 const EMAIL = 'ann@example.com';
 const TEXT = 'say: Here is your plan.';
-const PATIENT = { timeout: 30_000 };
 
 let desk: Desk;
 const account = () => desk.surroundings.service.accountOf(EMAIL);
@@ -43,7 +43,7 @@ beforeAll(async () => {
   desk = await Desk.fresh();
   const hasPlan = { hasActivePaidSubscription: false, hasVarluneEntitlement: false };
   Object.assign(account().subscription, { planType: 'free', activeTokenMode: 'local', ...hasPlan });
-  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
   await desk.workbench.speakEnglish();
   await openGuide();
 });

@@ -2,11 +2,11 @@ import { globSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /* What people would lose if the program did not hold on to it. Each test goes on where the one before has ended. */
 
 const TOKEN_SECONDS = 20;
-const PATIENT = { timeout: 60_000 };
 
 let desk: Desk;
 

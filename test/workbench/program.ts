@@ -5,6 +5,9 @@ import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright-core';
 import type { Surroundings } from './surroundings.ts';
 
+/** For what a busy machine takes its time with. It only ends a test that hangs. */
+export const PATIENT = { timeout: 120_000 };
+
 export interface RunningProgram {
   process: ChildProcess;
   /** Of the host, which may have been started by another process. */
@@ -42,8 +45,10 @@ export async function startProgram(
   });
   const { debugPort, pid } = await ready;
   const findPage = async (): Promise<Page> => {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`);
-    const page = browser.contexts()[0]!.pages()[0];
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort}`, PATIENT);
+    const context = browser.contexts()[0]!;
+    context.setDefaultTimeout(PATIENT.timeout);
+    const page = context.pages()[0];
     if (page) return page;
     // A connection made right after a crash never hears of the page.
     await browser.close();

@@ -20,10 +20,9 @@ import type {
   RemoteWorkspaceSnapshot,
 } from '#shared-types/local-cli-chat/remote-runtime.ts';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /* A browser on another device drives the program. Each test goes on where the one before has ended. */
-
-const PATIENT = { timeout: 20_000 };
 
 let desk: Desk;
 let phone: RemoteBrowser;
@@ -229,6 +228,7 @@ test('the link that the settings show opens a page for the chats in another brow
   await expect.poll(() => surroundings.service.relay.computerIds).toHaveLength(1);
 
   const remote = await browser.newPage({ ignoreHTTPSErrors: true });
+  remote.setDefaultTimeout(PATIENT.timeout);
   await remote.goto(link);
   await remote.getByRole('button', { name: 'Authorize' }).click();
   await workbench.part('remoteAccessSettings-pairing', { hasText: 'Device authorized' }).waitFor();

@@ -4,11 +4,11 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /* The life of one sign-in: each test goes on where the one before has ended. */
 
 const EMAIL = 'ann@example.com';
-const PATIENT = { timeout: 70_000 };
 
 let desk: Desk;
 
@@ -25,7 +25,7 @@ const callsTo = (path: string): number =>
 
 async function pressByKeyboard(skinId: string): Promise<void> {
   const target = part(skinId);
-  await target.waitFor({ timeout: 110_000 });
+  await target.waitFor(PATIENT);
   while (!(await target.evaluate((element) => element === document.activeElement))) {
     await desk.page.keyboard.press('Tab');
   }

@@ -7,11 +7,10 @@ import { zipOf } from '#dev/kit/archives.ts';
 import { published } from '#dev/online-service/records/packages.ts';
 import type { LocalCliChatBridge } from '#shared-types/local-cli-chat/bridge.ts';
 import { Desk } from './desk.ts';
+import { PATIENT } from './program.ts';
 
 /** In the page. */
 declare const varlune: { localCliChat: LocalCliChatBridge };
-
-const PATIENT = { timeout: 30_000 };
 
 let desk: Desk;
 let repositories: string;

@@ -11,7 +11,7 @@ const account = () => desk.surroundings.service.accountOf(email);
 
 beforeAll(async () => {
   desk = await Desk.fresh();
-  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+  await desk.workbench.part('localCliWorkspaceSidebar-login').waitFor();
   await desk.workbench.signIn(email);
   await desk.workbench.speakEnglish();
   await openSubscription();

@@ -21,7 +21,7 @@ afterAll(() => desk?.close());
 
 async function restart(meanwhile?: () => Promise<void>): Promise<void> {
   expect(await desk.quit()).toBe(0);
-  await expect.poll(() => desk.processes, { timeout: 8000 }).toEqual([]);
+  await expect.poll(() => desk.processes).toEqual([]);
   await meanwhile?.();
   await desk.start();
 }
@@ -36,7 +36,7 @@ const filesWith = (text: string): string =>
 test('a first start installs the agents, and somebody signs in, in his language and colours', async () => {
   const { page, workbench } = desk;
   await workbench.part('splashView-splash-status', { hasText: '正在安装' }).waitFor();
-  await workbench.part('localCliWorkspaceSidebar-login', { hasText: '登录' }).waitFor({ timeout: 100_000 });
+  await workbench.part('localCliWorkspaceSidebar-login', { hasText: '登录' }).waitFor();
   await workbench.signIn(USER);
   await workbench.speakEnglish();
 

@@ -6,12 +6,10 @@ import { createAuditLog } from '#dev/online-service/records/audit.ts';
 import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
-import { type RunningProgram, startProgram } from './program.ts';
+import { PATIENT, type RunningProgram, startProgram } from './program.ts';
 import { Workbench } from './workbench.ts';
 
 /* Two computers of one user. */
-
-const PATIENT = { timeout: 70_000 };
 
 let desk: Desk;
 let laptop: RunningProgram;
@@ -28,7 +26,7 @@ beforeAll(async () => {
   ann = desk.workbench;
   onLaptop = new Workbench(laptop.page, surroundings);
   for (const window of [ann, onLaptop]) {
-    await window.part('localCliWorkspaceSidebar-login').waitFor({ timeout: 110_000 });
+    await window.part('localCliWorkspaceSidebar-login').waitFor(PATIENT);
     await window.signIn('ann@our.team');
     await window.speakEnglish();
   }

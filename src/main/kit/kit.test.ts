@@ -139,7 +139,7 @@ describe('processes', () => {
 
   test.each([
     ['exit code and both streams', 'console.log(1);console.error(2);process.exitCode=3', {}, 'exited', 3, '1\n'],
-    ['time limit', 'console.log(1);setInterval(()=>{},9)', { timeoutMs: 500 }, 'timed_out', null, '1\n'],
+    ['time limit', 'console.log(1);setInterval(()=>{},9)', { timeoutMs: 5000 }, 'timed_out', null, '1\n'],
     ['flood', 'for(;;)console.log("x")', { maximumBytes: 4, stopWhenFull: true }, 'output_full', null, 'x\nx\n'],
     ['input', 'process.stdin.pipe(process.stdout)', { input: 'é' }, 'exited', 0, 'é'],
   ])('%s', async (_name, script, options, end, code, stdout) => {
@@ -177,7 +177,7 @@ describe('processes', () => {
         expect(isAlive(command)).toBe(true);
         await program[end]();
         // An ended orphan counts as alive until the system's first process has noticed.
-        await expect.poll(() => isAlive(command), { timeout: 10_000 }).toBe(false);
+        await expect.poll(() => isAlive(command)).toBe(false);
       }
     },
   );
@@ -187,7 +187,7 @@ describe('processes', () => {
     const { child, ended } = new StartedProgram(process.execPath, ['-e', agent], { cwd: '/', env: process.env });
     const pid = await new Promise<number>((resolve) => child.stdout.once('data', (data) => resolve(Number(data))));
     await ended;
-    await expect.poll(() => isAlive(pid), { timeout: 20_000 }).toBe(false);
+    await expect.poll(() => isAlive(pid)).toBe(false);
   });
 
   test.skipIf(process.platform === 'win32').each([
@@ -204,7 +204,7 @@ describe('processes', () => {
     );
     expect(pids.map(isAlive)).toEqual([true, true]);
     host.kill('SIGKILL');
-    await expect.poll(() => pids.filter(isAlive), { timeout: 20_000 }).toEqual([]);
+    await expect.poll(() => pids.filter(isAlive)).toEqual([]);
   });
 });
 

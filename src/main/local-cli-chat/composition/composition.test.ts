@@ -247,10 +247,8 @@ test('a session that could not be written down is listed, and kept as soon as th
   expect(dataOf(await ask('localCliChat', 'listMessages', asked)).turns).toHaveLength(1);
 
   await rm(folder);
-  await vi.waitFor(
-    async () =>
-      expect(await readFile(join(folder, (await readdir(folder))[0]!), 'utf8')).toContain(session.nativeSessionId),
-    { timeout: 60_000 },
+  await vi.waitFor(async () =>
+    expect(await readFile(join(folder, (await readdir(folder))[0]!), 'utf8')).toContain(session.nativeSessionId),
   );
 });
 

@@ -91,7 +91,7 @@ async function start(vendorType: VendorType, own: Partial<SessionExecutionOption
     return (result as { data: { session: SessionRef } }).data.session;
   };
   const ends = () => events.flatMap((event) => (event.type === 'turn.completed' ? [event.status] : []));
-  const ended = (count: number) => vi.waitFor(() => expect(ends().length).toBe(count), { timeout: 10_000 });
+  const ended = (count: number) => vi.waitFor(() => expect(ends().length).toBe(count));
   return { submit, ends, ended, launches, events };
 }
 

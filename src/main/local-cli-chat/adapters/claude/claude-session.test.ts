@@ -72,7 +72,7 @@ async function start({ atStart, ...options }: World = {}) {
   const events = <Type extends ClaudeNativeEvent['type']>(type: Type) =>
     seen.filter((event): event is ClaudeEventOf<Type> => event.type === type);
   const next = async <Type extends ClaudeNativeEvent['type']>(type: Type, count = 1): Promise<ClaudeEventOf<Type>> => {
-    await expect.poll(() => events(type).length, { interval: 5, timeout: 10_000 }).toBeGreaterThanOrEqual(count);
+    await expect.poll(() => events(type).length, { interval: 5 }).toBeGreaterThanOrEqual(count);
     return events(type)[count - 1]!;
   };
   return { creation, credentialSnapshot, seen, told, events, next };
@@ -216,7 +216,7 @@ test('a crash is told after the last output, fails what waits and takes the chil
   expect(textsIn(seen.filter((event) => event.type === 'assistant')).at(-1)).toBe('Goodbye.');
   expect(seen.at(-1)?.type).toBe('exit');
   // An ended orphan counts as alive until the system's first process has noticed.
-  await expect.poll(() => isAlive(child), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => isAlive(child)).toBe(false);
   await expect(send('say: Hello?')).rejects.toThrow('Claude session is closed');
 });
 

@@ -98,7 +98,7 @@ export async function launchAgent(
     turnEnded() {
       const number = ++turnsAwaited;
       const ends = () => heard.filter((input) => 'type' in input && input.type === 'turn.completed');
-      return vi.waitFor(() => expect(ends().length).toBeGreaterThanOrEqual(number), { timeout: 5000 });
+      return vi.waitFor(() => expect(ends().length).toBeGreaterThanOrEqual(number));
     },
   };
 }

@@ -125,7 +125,7 @@ it('warms up out of sight and leaves nothing behind', async () => {
   startTestPage();
   vi.stubGlobal('requestIdleCallback', setTimeout);
   const view = mount(MarkdownWarmUp);
-  await vi.waitFor(() => expect(view.find('td').exists()).toBe(true), { timeout: 10_000 });
+  await vi.waitFor(() => expect(view.find('td').exists()).toBe(true));
   await vi.waitFor(() => expect(view.find('*').exists()).toBe(false));
   vi.unstubAllGlobals();
 });
