@@ -66,7 +66,8 @@ export function useModal(modal: Modal): () => void {
     await (isUnasked ? pauseInWriting() : nextTick());
     const dialog = modal.dialog.value;
     if (!dialog || uppermost() !== modal || dialog.contains(document.activeElement)) return;
-    ((!isUnasked && modal.firstFocus?.(dialog)) || dialog).focus({ preventScroll: true });
+    const first = isUnasked ? undefined : modal.firstFocus?.(dialog);
+    (first && !isBelowFold(first) ? first : dialog).focus({ preventScroll: true });
   }
 
   function leave(): void {
@@ -114,6 +115,12 @@ export function useModal(modal: Modal): () => void {
   }
 
   return () => void (modal.dialog.value && escape(modal.dialog.value));
+}
+
+/** Nobody writes where he sees nothing of it. */
+function isBelowFold(field: HTMLElement): boolean {
+  const content = field.closest('.ui-content');
+  return content !== null && field.getBoundingClientRect().top > content.getBoundingClientRect().bottom;
 }
 
 /** One field is soon written again; a form, or a text of several lines, is not. */
