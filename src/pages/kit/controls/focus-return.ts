@@ -3,6 +3,8 @@ const MOST_STEPS = 20;
 /** Where it was, the newest last. */
 let steps: HTMLElement[] = [];
 let observer: MutationObserver | undefined;
+/** Whoever loses the keyboard in one of them stays there as long as it is open. */
+const PLACES = '[role="dialog"], aside, main';
 
 /**
  * A control that is switched off while it works loses the keyboard, and so does one that goes away. The first gets it
@@ -12,9 +14,9 @@ export function installFocusReturn(document: Document): void {
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!(target instanceof HTMLElement) || relatedTarget) return;
     if (target.matches(':disabled')) return focusOnceOn(target);
-    const dialog = target.closest<HTMLElement>('[role="dialog"][aria-modal="true"]');
+    const places = placesOf(target);
     // Whoever knows a better place has taken it by then.
-    setTimeout(() => isUsable(target) || observer || goBack(dialog));
+    setTimeout(() => isUsable(target) || observer || goBack(places));
   });
   document.addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement)) return;
@@ -25,13 +27,13 @@ export function installFocusReturn(document: Document): void {
 
 /** For a control that is switched off right now. */
 export function focusOnceOn(control: HTMLElement): void {
-  const dialog = control.closest<HTMLElement>('[role="dialog"][aria-modal="true"]');
+  const places = placesOf(control);
   forget();
   observer = new MutationObserver(() => {
     if (control.isConnected && control.matches(':disabled')) return;
     forget();
     if (isUsable(control)) control.focus({ preventScroll: true });
-    else goBack(dialog);
+    else goBack(places);
   });
   observer.observe(control, { attributeFilter: ['disabled'] });
   observer.observe(document.body, { childList: true, subtree: true });
@@ -42,10 +44,15 @@ function forget(): void {
   observer = undefined;
 }
 
-/** Not out of a dialog that is still open. */
-function goBack(dialog: HTMLElement | null): void {
+/** From the innermost one. */
+function placesOf(control: HTMLElement): HTMLElement[] {
+  const place = control.parentElement?.closest<HTMLElement>(PLACES);
+  return place ? [place, ...placesOf(place)] : [];
+}
+
+function goBack(places: readonly HTMLElement[]): void {
   if (document.activeElement !== document.body) return;
-  const place = dialog?.isConnected ? dialog : document.body;
+  const place = places.find(({ isConnected }) => isConnected) ?? document.body;
   const last = steps.findLast((step) => place.contains(step) && isUsable(step));
   (last ?? place).focus({ preventScroll: true });
 }
