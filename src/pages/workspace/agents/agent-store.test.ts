@@ -40,6 +40,11 @@ it('agents are shown as the service has them, ordered about with the newest stam
   service.faults.set('POST /api/app/agents/{id}/resume', { reply: refusalReply(500, 'App:Busy') });
   expect([await agents.resumeAgent(shown(), workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
 
+  // Only for a moment nobody knows of a main agent.
+  service.faults.set('GET /api/app/agents/main-agent/status', { reply: refusalReply(500, 'App:Busy'), times: 1 });
+  expect([await agents.fetchMainAgentStatus(workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
+  await vi.waitFor(() => expect([agents.mainAgentStatus?.exists, agents.error]).toEqual([true, null]));
+
   const late = agents.fetchAgentDetail(there!.id, workspaceId);
   switchTo('bob@example.com');
   expect([agents.agents, agents.selectedAgent, agents.error, workspaces.workspace]).toEqual([[], null, null, null]);

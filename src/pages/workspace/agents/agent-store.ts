@@ -39,7 +39,7 @@ interface Context {
   readonly agents: Agents;
   readonly ticket: Ticket;
   /** In the background, and until the service answers. */
-  readonly refresh: Readonly<Record<'list' | 'archived' | 'selected', () => Promise<void>>>;
+  readonly refresh: Readonly<Record<'list' | 'archived' | 'selected' | 'mainAgent', () => Promise<void>>>;
 }
 
 /** The agents of the user's workspace. Operations answer null or false when they fail; `error` then tells why. */
@@ -63,6 +63,7 @@ export const useAgentStore = defineStore('agent', () => {
       list: inBackground(agents.refresh),
       archived: inBackground(agents.refreshArchived),
       selected: inBackground(() => agents.select(agents.selectedAgentId.value)),
+      mainAgent: inBackground(agents.readMainAgent),
     };
     return { workspaceId, ticket, agents, refresh };
   }
@@ -162,10 +163,16 @@ export const useAgentStore = defineStore('agent', () => {
 
   function fetchMainAgentStatus(_workspaceId: string): Promise<MainAgentStatus | null> {
     isMainAgentWanted = true;
-    return attempt(async (agents) => {
-      await agents.readMainAgent();
-      return agents.mainAgentStatus.value;
-    });
+    return attempt(
+      async (agents) => {
+        await agents.readMainAgent();
+        return agents.mainAgentStatus.value;
+      },
+      (told) => {
+        const clearError = (): unknown => error.value === told && (error.value = null);
+        void context.value.refresh.mainAgent().then(clearError);
+      },
+    );
   }
 
   /** What an agent at work tells of itself, one request at a time for each. */
