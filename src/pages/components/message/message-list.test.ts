@@ -208,6 +208,8 @@ describe('deliveries', () => {
       retryAttemptId: null,
     });
     expect(document.querySelector('[data-skin-id="confirmDialog-confirm"]')).toBeNull();
+    // What has changed is read for the next try.
+    expect(requests.at(-1)!.method).toBe('GET');
   });
 
   async function openPanel(snapshot: TargetDelivery, rights: object) {
