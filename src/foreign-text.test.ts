@@ -3,6 +3,7 @@ import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import { parseTaskNotification } from '#main/local-cli-chat/activity/activity-values.ts';
 import { parseLocalSlashCommand } from '#main/local-cli-chat/adapters/unified/claude/claude-local-commands.ts';
+import { ClaudeMessageBlockLedger } from '#main/local-cli-chat/adapters/unified/claude/claude-message-block-ledger.ts';
 import { isTerminalTaskNotification } from '#main/local-cli-chat/history/claude/claude-transcript.ts';
 import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-projection/local-paths.ts';
 import { parseYamlObject } from '#main/local-cli-chat/skills/skill-manifest.ts';
@@ -28,10 +29,17 @@ const readers: [name: string, read: Read, filling: string, before?: string, afte
   ['local paths', (text) => PathRedaction.general.text(text), '\\', '', 'a'],
   ['the beginning of a local path', pathStartOffset, '~a-'],
   ['the head of a skill', refusing(parseYamlObject), '{'],
+  ['the pieces of an answer', readBlocks, 'a'],
   ['a slash command', parseLocalSlashCommand, '\t', '/a', '\na'],
   ['the end of a task', parseTaskNotification, '<status>', '<task-notification>'],
   ['the end of a stored task', isTerminalTaskNotification, '<status>', '<task-notification>', '</task-notification>'],
 ];
+
+/** An answer of as many pieces as the text has letters. */
+function readBlocks(text: string): void {
+  const blocks = Array.from(text, (_, index) => ({ type: 'text', text: `${index}` }));
+  new ClaudeMessageBlockLedger().resolveAssistantBlocks('message-1', blocks);
+}
 
 const SHORT = 10_000;
 const TIMES = 4;

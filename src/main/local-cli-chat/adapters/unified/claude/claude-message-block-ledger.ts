@@ -11,15 +11,12 @@ export interface NumberedBlock {
  * without it. This finds the number again, so that both forms become one item.
  */
 export class ClaudeMessageBlockLedger {
-  readonly #messages = new Map<string, Map<number, JsonObject>>();
+  readonly #messages = new Map<string, MessageBlocks>();
   readonly #streamed = new Set<string>();
-  /** Blocks whose finished form has not come yet. */
-  readonly #unfinished = new WeakSet<JsonObject>();
 
   setStreamBlock(messageId: string, index: number, block: JsonObject): void {
     this.#streamed.add(messageId);
-    this.#unfinished.add(block);
-    this.#blocksOf(messageId).set(index, block);
+    this.#blocksOf(messageId).begin(index, block);
   }
 
   isStreamed(messageId: string): boolean {
@@ -47,11 +44,10 @@ export class ClaudeMessageBlockLedger {
     const stored = this.#blocksOf(messageId);
     const taken = new Set<number>();
     return blocks.map((block) => {
-      const free = [...stored].filter(([index]) => !taken.has(index));
-      const grown = exactOnly ? [] : free.filter(([, candidate]) => this.#unfinished.has(candidate));
-      const index = exactMatch(free, block) ?? grownMatch(grown, block) ?? Math.max(-1, ...stored.keys()) + 1;
+      const grown = (): number | undefined => (exactOnly ? undefined : grownMatch(stored.unfinished(taken), block));
+      const index = stored.findSame(block, taken) ?? grown() ?? stored.nextIndex;
       taken.add(index);
-      stored.set(index, block);
+      stored.finish(index, block);
       return { index, block };
     });
   }
@@ -61,14 +57,61 @@ export class ClaudeMessageBlockLedger {
     this.#streamed.delete(messageId);
   }
 
-  #blocksOf(messageId: string): Map<number, JsonObject> {
-    const blocks = this.#messages.get(messageId) ?? new Map<number, JsonObject>();
+  #blocksOf(messageId: string): MessageBlocks {
+    const blocks = this.#messages.get(messageId) ?? new MessageBlocks();
     this.#messages.set(messageId, blocks);
     return blocks;
   }
 }
 
 type Entry = [index: number, block: JsonObject];
+
+/** The blocks of one message, by their numbers. Some models make thousands. */
+class MessageBlocks {
+  readonly #blocks = new Map<number, JsonObject>();
+  /** Those whose finished form has not come yet. */
+  readonly #unfinished = new Set<number>();
+  readonly #finished = new Map<string, Set<number>>();
+  nextIndex = 0;
+
+  get(index: number): JsonObject | undefined {
+    return this.#blocks.get(index);
+  }
+
+  begin(index: number, block: JsonObject): void {
+    this.#put(index, block);
+    this.#unfinished.add(index);
+  }
+
+  finish(index: number, block: JsonObject): void {
+    this.#put(index, block);
+    this.#unfinished.delete(index);
+    const mark = markOf(block);
+    const alike = this.#finished.get(mark);
+    if (alike) alike.add(index);
+    else this.#finished.set(mark, new Set([index]));
+  }
+
+  unfinished(taken: ReadonlySet<number>): Entry[] {
+    return [...this.#unfinished].filter((index) => !taken.has(index)).map((index) => [index, this.#blocks.get(index)!]);
+  }
+
+  findSame(block: JsonObject, taken: ReadonlySet<number>): number | undefined {
+    const firstIn = (indexes: Iterable<number>): number => {
+      for (const index of indexes) {
+        if (!taken.has(index) && isSameBlock(this.#blocks.get(index)!, block)) return index;
+      }
+      return Infinity;
+    };
+    const first = Math.min(firstIn(this.#finished.get(markOf(block)) ?? []), firstIn(this.#unfinished));
+    return first === Infinity ? undefined : first;
+  }
+
+  #put(index: number, block: JsonObject): void {
+    this.#blocks.set(index, block);
+    this.nextIndex = Math.max(this.nextIndex, index + 1);
+  }
+}
 
 /** The block while it was written. */
 function grownMatch(entries: readonly Entry[], block: JsonObject): number | undefined {
@@ -79,8 +122,8 @@ function grownMatch(entries: readonly Entry[], block: JsonObject): number | unde
   return ofKind.length === 1 ? ofKind[0]?.[0] : undefined;
 }
 
-const exactMatch = (entries: readonly Entry[], block: JsonObject): number | undefined =>
-  entries.find(([, stored]) => isSameBlock(stored, block))?.[0];
+/** The same for the same blocks, and mostly another for others. */
+const markOf = (block: JsonObject): string => `${kindOf(block)}:${toolIdOf(block) ?? textOf(block)}`;
 
 function isSameBlock(a: JsonObject, b: JsonObject): boolean {
   if (kindOf(a) !== kindOf(b)) return false;
