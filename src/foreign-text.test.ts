@@ -2,10 +2,12 @@ import { expect, test } from 'vitest';
 import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import { parseTaskNotification } from '#main/local-cli-chat/activity/activity-values.ts';
+import { mcpErrorCategory } from '#main/local-cli-chat/adapters/claude/claude-trace.ts';
 import { parseLocalSlashCommand } from '#main/local-cli-chat/adapters/unified/claude/claude-local-commands.ts';
 import { ClaudeMessageBlockLedger } from '#main/local-cli-chat/adapters/unified/claude/claude-message-block-ledger.ts';
 import { isTerminalTaskNotification } from '#main/local-cli-chat/history/claude/claude-transcript.ts';
 import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-projection/local-paths.ts';
+import { storedFileName } from '#main/local-cli-chat/resources/resource-names.ts';
 import { parseYamlObject } from '#main/local-cli-chat/skills/skill-manifest.ts';
 
 type Read = (text: string) => unknown;
@@ -30,6 +32,8 @@ const readers: [name: string, read: Read, filling: string, before?: string, afte
   ['the beginning of a local path', pathStartOffset, '~a-'],
   ['the head of a skill', refusing(parseYamlObject), '{'],
   ['the pieces of an answer', readBlocks, 'a'],
+  ['the failure of a server', mcpErrorCategory, 'process'],
+  ['the name of a file', storedFileName, '.', '', 'a'],
   ['a slash command', parseLocalSlashCommand, '\t', '/a', '\na'],
   ['the end of a task', parseTaskNotification, '<status>', '<task-notification>'],
   ['the end of a stored task', isTerminalTaskNotification, '<status>', '<task-notification>', '</task-notification>'],

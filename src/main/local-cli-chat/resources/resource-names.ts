@@ -64,7 +64,7 @@ const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)[\d¹²³])(?=\.|$)/i;
 /** A name from outside as one that every system takes. A long one keeps its extension, as that tells what the file is. */
 export function storedFileName(name: string): string {
   const lastSegment = name.slice(Math.max(name.lastIndexOf('/'), name.lastIndexOf('\\')) + 1);
-  const allowed = lastSegment.replace(/[<>:"|?*\u0000-\u001f]/g, '_').replace(/[. ]+$/, '');
+  const allowed = lastSegment.replace(/[<>:"|?*\u0000-\u001f]/g, '_').replace(/(?<![. ])[. ]+$/, '');
   const free = allowed.replace(WINDOWS_DEVICE, '$&_');
   const extension = extname(free).length <= 20 ? extname(free) : '';
   const stem = free.slice(0, free.length - extension.length);

@@ -106,7 +106,9 @@ const mcpErrorCategories: [category: string, pattern: RegExp][] = [
   ['process_exited', /process.*(?:exited|terminated)|exit code/],
 ];
 
+const TELLING_LENGTH = 4096;
+
 export function mcpErrorCategory(error: unknown): string {
-  const text = typeof error === 'string' ? error.toLowerCase() : '';
+  const text = typeof error === 'string' ? error.slice(0, TELLING_LENGTH).toLowerCase() : '';
   return mcpErrorCategories.find(([, pattern]) => pattern.test(text))?.[0] ?? 'unknown';
 }
