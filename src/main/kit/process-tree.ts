@@ -1,5 +1,6 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
+import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { errorCode } from './errors.ts';
@@ -39,7 +40,7 @@ export function signalTree(pid: number, signal: NodeJS.Signals | 0): boolean {
  */
 export async function groupsBelow(pid: number): Promise<number[]> {
   if (process.platform === 'win32') return [];
-  const processes = process.platform === 'linux' ? processesOfLinux() : await processesByProgram();
+  const processes = await (process.platform === 'linux' ? processesOfLinux() : processesByProgram());
   const below = (parent: number): number[][] =>
     processes.filter(([, itsParent]) => itsParent === parent).flatMap((one) => [one, ...below(one[0]!)]);
   const isRoot = processes.some(([id, , group]) => id === pid && group === pid);
@@ -56,19 +57,26 @@ async function processesByProgram(): Promise<number[][]> {
     .map((line) => line.trim().split(/\s+/).map(Number));
 }
 
-/** Starting a program holds up the host, on a busy computer for a second and more. */
-function processesOfLinux(): number[][] {
-  return readdirSync('/proc').flatMap((id) => {
-    if (!/^\d+$/.test(id)) return [];
+const READ_IN_ONE_GO = 100;
+
+/**
+ * Starting a program holds up the host, on a busy computer for a second and more. So would reading of all processes at once,
+ * as others may have thousands.
+ */
+async function processesOfLinux(): Promise<number[][]> {
+  const processes: number[][] = [];
+  const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
+  for (const [index, id] of ids.entries()) {
+    if (index % READ_IN_ONE_GO === READ_IN_ONE_GO - 1) await setImmediate();
     try {
       const stat = readFileSync(`/proc/${id}/stat`, 'latin1');
       const [, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
-      return [[Number(id), Number(parent), Number(group)]];
+      processes.push([Number(id), Number(parent), Number(group)]);
     } catch {
       // It has just ended.
-      return [];
     }
-  });
+  }
+  return processes;
 }
 
 export interface StopOptions {
