@@ -130,12 +130,12 @@ const commandPart = /[^;&|$`(){}<>]+/g;
 /** Replaces paths by the names at their ends. It finds those that it knows, and whatever looks like one. */
 export class PathRedaction {
   static readonly general = new PathRedaction([]);
-  readonly #known: readonly string[];
+  readonly #known: ReadonlySet<string>;
   readonly #pattern: RegExp | undefined;
 
-  private constructor(known: readonly string[]) {
-    this.#known = known;
-    this.#pattern = known.length > 0 ? new RegExp(known.map(patternOf).join('|'), 'g') : undefined;
+  private constructor(known: Iterable<string>) {
+    this.#known = new Set(known);
+    this.#pattern = this.#known.size > 0 ? new RegExp(patternOfAll(this.#known), 'g') : undefined;
   }
 
   /** Also for the paths that stand anywhere in this record. */
@@ -145,10 +145,10 @@ export class PathRedaction {
     if (found.size === 0) return this;
     const paths = [...found].map((path) => path.replace(/(?<![/\\])[/\\]+$/, '')).filter((path) => !isRoot(path));
     const all = [...new Set([...this.#known, ...paths])].toSorted((a, b) => a.length - b.length);
-    const known: string[] = [];
-    for (const path of all) if (!known.some((folder) => isFoundBy(folder, path))) known.push(path);
-    const isNew = known.length !== this.#known.length || known.some((path) => !this.#known.includes(path));
-    return isNew ? new PathRedaction(known.toReversed()) : this;
+    const known = new Set<string>();
+    for (const path of all) if (!isFoundByFolder(path, known)) known.add(path);
+    const isNew = known.size !== this.#known.size || [...known].some((path) => !this.#known.has(path));
+    return isNew ? new PathRedaction(known) : this;
   }
 
   text(text: string, { before = '', hasBlanks }: { before?: string; hasBlanks?: boolean } = {}): string {
@@ -189,11 +189,34 @@ const isRoot = (path: string): boolean => !/[/\\]./.test(path);
 const plainRest = /^[/\\][^\s<>"'`|()\]}]*$/;
 
 /** Whoever looks for the folder finds the path with it. */
-const isFoundBy = (folder: string, path: string): boolean =>
-  path === folder || (path.startsWith(folder) && plainRest.test(path.slice(folder.length)));
+function isFoundByFolder(path: string, folders: ReadonlySet<string>): boolean {
+  for (let end = path.length - 1; end > 0; end--) {
+    if (separators.test(path[end]!) && folders.has(path.slice(0, end)) && plainRest.test(path.slice(end))) return true;
+  }
+  return false;
+}
 
-/** It ends there, or goes on with a separator. A short one is no part of a web address. */
-function patternOf(path: string): string {
-  const isShort = /^[/\\][^/\\]+$/.test(path);
-  return `${isShort ? '(?<![\\w.-])' : ''}${path.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![^\\s<>"'\`|)\\]}/\\\\]+[/\\\\])`;
+/** It ends there, or goes on with a separator. */
+const END = `(?![^\\s<>"'\`|)\\]}/\\\\]+[/\\\\])`;
+const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
+
+function patternOfAll(paths: Iterable<string>): string {
+  const { short = [], long = [] } = Object.groupBy(paths, (path) => (/^[/\\][^/\\]+$/.test(path) ? 'short' : 'long'));
+  // A short one is no part of a web address.
+  const ofShort = short.map((path) => `(?<![\\w.-])${literally(path)}${END}`).toReversed();
+  return [...(long.length > 0 ? [patternOf(long.toSorted(), 0)] : []), ...ofShort].join('|');
+}
+
+/**
+ * The longest that fits counts. What the sorted paths have in common stands there once: with thousands of them a text would
+ * take seconds otherwise.
+ */
+function patternOf(paths: readonly string[], start: number): string {
+  const [first, last] = [paths[0]!, paths.at(-1)!];
+  let end = start;
+  while (end < first.length && first[end] === last[end]) end++;
+  const isWhole = first.length === end;
+  const longer = Map.groupBy(isWhole ? paths.slice(1) : paths, (path) => path[end]);
+  const ways = Array.from(longer.values(), (some) => patternOf(some, end));
+  return `${literally(first.slice(start, end))}(?:${[...ways, ...(isWhole ? [END] : [])].join('|')})`;
 }
