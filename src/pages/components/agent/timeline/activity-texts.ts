@@ -101,7 +101,7 @@ export interface QuestionAnswer {
 }
 
 /** Words between quotes, in which other words may stand in quotes. */
-const quoted = String.raw`([^"]*(?:(?<=[\s("])"(?=[^\s"'.,;:)])[^"]*"[^"]*)*)`;
+const quoted = String.raw`([^"]*(?:(?<=[\s("])"(?=[^\s"'.,;:)])[^"]*"[^"]*){0,200})`;
 const questionAnswer = new RegExp(`"(?!"=)${quoted}"="${quoted}"`, 'g');
 
 /** Claude Code tells the user's answers as `"prompt"="answer"` within a sentence. */
