@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
+import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 import { parseTaskNotification } from '#main/local-cli-chat/activity/activity-values.ts';
 import { mcpErrorCategory } from '#main/local-cli-chat/adapters/claude/claude-trace.ts';
 import { parseLocalSlashCommand } from '#main/local-cli-chat/adapters/unified/claude/claude-local-commands.ts';
@@ -9,6 +10,8 @@ import { isTerminalTaskNotification } from '#main/local-cli-chat/history/claude/
 import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-projection/local-paths.ts';
 import { storedFileName } from '#main/local-cli-chat/resources/resource-names.ts';
 import { parseYamlObject } from '#main/local-cli-chat/skills/skill-manifest.ts';
+import { questionAnswersOf } from '#pages/components/agent/timeline/activity-texts.ts';
+import { Answer } from '../programs/model-bridge/answer.ts';
 
 type Read = (text: string) => unknown;
 
@@ -37,12 +40,36 @@ const readers: [name: string, read: Read, filling: string, before?: string, afte
   ['a slash command', parseLocalSlashCommand, '\t', '/a', '\na'],
   ['the end of a task', parseTaskNotification, '<status>', '<task-notification>'],
   ['the end of a stored task', isTerminalTaskNotification, '<status>', '<task-notification>', '</task-notification>'],
+  ['a folder that is known', (path) => PathRedaction.general.knowing({ path }), '/', '', 'a'],
+  ['the name of a tool', readToolName, '-', 'a', '!a'],
+  ['the pieces of a tool call', readToolCall, 'a', '{"a":"'],
+  ['answers to questions', readQuestionAnswers, '("'],
 ];
 
 /** An answer of as many pieces as the text has letters. */
 function readBlocks(text: string): void {
   const blocks = Array.from(text, (_, index) => ({ type: 'text', text: `${index}` }));
   new ClaudeMessageBlockLedger().resolveAssistantBlocks('message-1', blocks);
+}
+
+function readToolName(name: string): void {
+  new McpToolAliases('server', () => 'a'.repeat(43)).forAgent({ tools: [{ name }] });
+}
+
+/** A model that writes a call and words by turns. */
+function readToolCall(input: string): void {
+  const answer = new Answer();
+  const call = { id: 'call-1', name: 'write', input: '' };
+  answer.tool(call).toArray();
+  for (const piece of input) {
+    answer.toolInput(call, piece).toArray();
+    answer.text('a').toArray();
+  }
+}
+
+function readQuestionAnswers(outputSummary: string): void {
+  const call = { itemId: 'item-1', turnId: 'turn-1', callId: 'call-1', status: 'completed' } as const;
+  questionAnswersOf({ ...call, type: 'tool_call', toolName: 'AskUserQuestion', category: 'other', outputSummary });
 }
 
 const SHORT = 10_000;
