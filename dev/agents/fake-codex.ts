@@ -17,6 +17,7 @@ import { fileURLToPath } from 'node:url';
  *   ask              a question
  *   form             an MCP server wants a form filled in
  *   plan             a plan of two steps
+ *   late             the turn begins a moment after its message was taken
  *   hang             nothing more until the turn is interrupted
  *   deaf             nothing more, and interrupts are not answered
  *   flood: N         N lines of output
@@ -67,6 +68,7 @@ const archiveFile = (threadId: unknown): string => `${threadFile(threadId)}.arch
 
 const openQuestions = new Map<unknown, (answer: Json) => void>();
 let running: (Turn & { isDeaf?: boolean }) | undefined;
+let hasBegun = false;
 /** The item of a command that runs. */
 let served = '';
 let nextQuestion = 0;
@@ -107,11 +109,13 @@ const requests: Record<string, (params: Json) => Json | undefined> = {
     }
     const turn = { threadId: String(threadId), turnId: randomUUID(), interrupted: new AbortController() };
     running = turn;
-    setImmediate(() => void play(turn, script.split('\n')));
+    hasBegun = false;
+    setTimeout(() => void play(turn, script.split('\n')), script.startsWith('late') ? 100 : 0);
     if (script.startsWith('mute')) return undefined;
     return { turn: { id: turn.turnId, status: 'inProgress' } };
   },
   'turn/interrupt'() {
+    if (!hasBegun) throw new Refusal('no active turn to interrupt');
     running?.interrupted.abort();
     return {};
   },
@@ -139,6 +143,7 @@ function openThread(id: unknown, config: unknown): Json {
 
 async function play(turn: Turn, script: string[]): Promise<void> {
   const { threadId, turnId, interrupted } = turn;
+  hasBegun = true;
   tell('turn/started', { threadId, turn: { id: turnId, status: 'inProgress' } });
   try {
     for (const line of script) await playLine(turn, line);

@@ -75,6 +75,14 @@ it('ends the commands of a turn that is stopped, and calls them cancelled', asyn
   expect(items()).toEqual(['command_execution running']);
 });
 
+it('stops a turn that has not begun yet', async () => {
+  const { runtime, heard, turnEnded } = await launch();
+  const outcome = await send(runtime, 'late\nhang');
+  await runtime.interrupt({ session: runtime.session, turnId: 'turnId' in outcome ? outcome.turnId : '' });
+  await turnEnded();
+  expect(heard).toContainEqual(expect.objectContaining({ type: 'turn.completed', status: 'interrupted' }));
+});
+
 it('is at work as long as a command that a turn has left running', async () => {
   const { runtime, turnEnded } = await launch();
   await send(runtime, 'serve');

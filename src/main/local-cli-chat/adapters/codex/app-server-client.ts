@@ -1,4 +1,4 @@
-import { type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts';
+import { boundedWait, type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/emitter.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { readLines } from '../../../kit/lines.ts';
@@ -37,12 +37,14 @@ type InteractionHandler = (interaction: CodexInteraction) => Promise<Interaction
 const INITIALIZE_MS = 60_000;
 /** Threads can be long. */
 const READ_MS = 60_000;
+const TURN_BEGIN_MS = 10_000;
 
 /** What the host asks of one app-server, and what that asks and tells. */
 export class CodexAppServerClient {
   readonly #connection: CodexJsonRpcConnection;
   readonly #notifications = new Emitter<CodexNotification>();
   readonly #clientName: string;
+  readonly #clock: Clock;
   #interactionHandler: InteractionHandler | undefined;
   #nextTurnSelection: { model: string; effort?: string } | undefined;
   #isStartingTurn = false;
@@ -50,6 +52,7 @@ export class CodexAppServerClient {
   constructor({ child, ended }: StartedProgram, options: CodexClientOptions = {}) {
     const { clientName = 'varlune_desktop', onProtocolTrace: trace, clock = systemClock } = options;
     this.#clientName = clientName;
+    this.#clock = clock;
     this.#connection = new CodexJsonRpcConnection(child, {
       clock,
       onNotification: (notification) => {
@@ -144,8 +147,22 @@ export class CodexAppServerClient {
     await this.#ask('thread/inject_items', { threadId, items: [item] });
   }
 
+  /** Codex answers a message a moment before its turn begins, and until then knows of none that it could interrupt. */
   async turnInterrupt(params: { threadId: string; turnId: string }): Promise<void> {
-    await this.#ask('turn/interrupt', params);
+    const begun = Promise.withResolvers<void>();
+    const stopListening = this.onNotification((notification) => {
+      const isBegin = notification.method === 'turn/started';
+      if (isBegin && objectIn(notification.params.turn).id === params.turnId) begun.resolve();
+    });
+    try {
+      await this.#ask('turn/interrupt', params).catch(async (error: Error) => {
+        if (!error.message.startsWith('no active turn')) throw error;
+        await boundedWait(begun.promise, TURN_BEGIN_MS, { clock: this.#clock });
+        await this.#ask('turn/interrupt', params);
+      });
+    } finally {
+      stopListening();
+    }
   }
 
   async runningCommands(threadId: string): Promise<JsonObject[]> {
