@@ -61,7 +61,8 @@ export class CodexAuthValidator {
   #remembered(fingerprint: string, trigger: 'automatic' | 'manual'): VendorLoginStatus | undefined {
     if (this.#cache?.fingerprint !== fingerprint) return undefined;
     const { startedAt, state } = this.#cache;
-    const age = this.#clock.now() - startedAt;
+    // The computer's clock may have been put back.
+    const age = Math.abs(this.#clock.now() - startedAt);
     if (trigger === 'manual') {
       const retryAfterMs = MANUAL_INTERVAL_MS - age;
       return retryAfterMs > 0 ? { ...status(state, true), retryAfterMs } : undefined;

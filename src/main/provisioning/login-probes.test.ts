@@ -88,6 +88,8 @@ test('Codex is asked for an answer only when something has changed', async () =>
   expect(await check('manual')).toEqual(['verified', true, 20_000, '']);
   await clock.advance(21_000);
   expect(await check('manual')).toEqual(['verified', false, undefined, 'login exec']);
+  await clock.advance(-3_600_000);
+  expect(await check('manual')).toEqual(['verified', false, undefined, 'login exec']);
   await clock.advance(24 * 3_600_000);
   expect(await check()).toEqual(['verified', true, undefined, '']);
 
