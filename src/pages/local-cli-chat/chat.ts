@@ -197,7 +197,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
         void permissions.load();
         break;
       case 'composer_commands.changed':
-        composer.outdateCommands(conversations.find(event));
+        composer.outdateCommands(event.session || event.draftId ? conversations.find(event) : [...conversations.all()]);
         break;
     }
     mirror.receive(event);

@@ -98,10 +98,14 @@ export class ComposerCommandDiscovery
     return this.#sessions.of(record).discoverSkills();
   }
 
-  /** For both agents, after skills have been installed or removed. */
+  /** For both agents, after skills have been installed or removed. What was picked before that has to be looked up anew. */
   invalidate(): void {
     this.#installation.renew();
     this.#cache.clear();
+    for (const vendorType of ['claude_code', 'codex'] as const) {
+      const installed = this.#options.managedCliRegistry.getLaunchTarget(vendorType);
+      if (installed.ok) this.#announce({ vendorType, cliRegistrationId: installed.registrationId });
+    }
   }
 
   /** Ends the agents that are just being asked. */
@@ -190,7 +194,12 @@ export class ComposerCommandDiscovery
     this.#announce(scope);
   }
 
-  #announce({ session, vendorType, cliRegistrationId }: ComposerCommandScope): void {
+  /** Without a session it concerns all chats. */
+  #announce({
+    session,
+    vendorType,
+    cliRegistrationId,
+  }: Pick<ComposerCommandScope, 'session' | 'vendorType' | 'cliRegistrationId'>): void {
     const revision = this.#options.revisionClock.next();
     const cacheKey = `${vendorType}:${cliRegistrationId}`;
     this.#options.outlet.emit([

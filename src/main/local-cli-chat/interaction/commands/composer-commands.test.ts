@@ -170,10 +170,12 @@ it('runs a skill that waited behind a turn, whatever the agent told meanwhile', 
 it('asks again when skills were installed while it asked', async () => {
   const answers = [Promise.withResolvers<object>(), Promise.withResolvers<object>()];
   let asked = 0;
-  const { commands } = featuredSessions({ discoverSkills: () => answers[asked++]!.promise });
+  const sessions = featuredSessions({ discoverSkills: () => answers[asked++]!.promise });
+  const { commands } = sessions;
   const listing = commands.list({ session: codex }, '');
   await vi.waitFor(() => expect(asked).toBe(1));
   commands.invalidate();
+  await vi.waitFor(() => expect(changes(sessions)).toBe(2));
   answers[0]!.resolve(codexSkills(review));
   answers[1]!.resolve(codexSkills());
   expect(await listing).toEqual([]);

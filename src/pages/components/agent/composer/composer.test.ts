@@ -149,6 +149,16 @@ describe('writing', () => {
     expect(options()).toEqual([]);
   });
 
+  it('no longer asks for the command that was picked when skills have been installed since', async () => {
+    const { host, write, press, chat } = await openComposer();
+    await write('/review');
+    await press('Enter');
+    expect(chat.activeEditor.composerCommand).toMatchObject({ invocation: '/review' });
+    host.emit({ type: 'composer_commands.changed', cacheKey: 'claude_code:1' });
+    expect(chat.activeEditor).toEqual(expect.not.objectContaining({ composerCommand: expect.anything() }));
+    expect(chat.activeEditor.text).toBe('/review ');
+  });
+
   it('sends a question that ends in a path, although a command mentions the word', async () => {
     const { host, write, press, arrived } = await openComposer();
     host.answers.listComposerCommands = () => succeeded([command('deploy'), command('api-docs')]);
