@@ -473,7 +473,7 @@ describe('a list to search and choose from', () => {
     ).get('button');
     const meant = () =>
       document.getElementById(document.activeElement?.getAttribute('aria-activedescendant') ?? '')?.textContent?.trim();
-    await menu.trigger('click');
+    await menu.trigger('keydown', { key: 'ArrowDown' });
     await settle();
     expect(meant()).toBe('notes');
     const field = document.activeElement as HTMLInputElement;
