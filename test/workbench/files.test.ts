@@ -124,3 +124,15 @@ test('an answer with a diagram is saved as a picture', async () => {
   await page.getByText('Image saved').waitFor(PATIENT);
   expect(readFileSync(file).toString('latin1', 1, 4)).toBe('PNG');
 });
+
+test('a long answer is saved as a picture in its full size', async () => {
+  const { page, workbench, surroundings } = desk;
+  const file = join(surroundings.folder, 'long-answer.png');
+  await workbench.send('pour: 40000 list');
+  await workbench.turns.last().getByRole('button', { name: 'Share conversation' }).click(patiently);
+  surroundings.choosePath(file);
+  await press('Download locally');
+  await page.getByText('Image saved').waitFor({ timeout: 60_000 });
+  const picture = readFileSync(file);
+  expect([picture.readUInt32BE(16), picture.readUInt32BE(20) > 16_384]).toEqual([768, true]);
+});
