@@ -173,7 +173,8 @@ export class ClaudeSessionActivityProjector {
       mode: 'background',
       toolName: normalizeActivityText(toolName, SHORT),
       description: normalizeActivityText(input.description, DESCRIPTION),
-      taskType: normalizeActivityText(input.task_type ?? input.taskType, SHORT),
+      // As the agent calls it while it runs; a stored conversation does not tell.
+      taskType: toolName === 'Bash' ? 'local_bash' : normalizeActivityText(input.task_type ?? input.taskType, SHORT),
       nativeTaskId: isLive
         ? (backgroundTaskIdIn(input) ?? normalizeActivityText(input.task_id ?? input.taskId, NATIVE_ID))
         : undefined,
