@@ -5,7 +5,7 @@ import { translate } from '#pages/messages/locale.ts';
 import { blockKeys } from './block-keys.ts';
 import { blockWeight, LONGEST_LINE } from './block-weight.ts';
 import { codePartsOf } from './code-parts.ts';
-import { assignHeadingAnchors, headingAnchor } from './headings.ts';
+import { assignHeadingAnchors, blockPlainText, headingAnchor } from './headings.ts';
 import LocalCliMarkdownCodeBlock from './LocalCliMarkdownCodeBlock.vue';
 import LocalCliMarkdownImage from './LocalCliMarkdownImage.vue';
 import LocalCliMarkdownLink from './LocalCliMarkdownLink.vue';
@@ -212,6 +212,10 @@ function renderTable({ header, rows }: TableBlock, key: string, surroundings: Ma
   ]);
 }
 
+/** Chinese may be broken after each sign: beside a long text a short one would stand there as a column. */
+const SHORT_CELL = 8;
+const isShort = (blocks: readonly MarkdownBlock[]): boolean => blocks.map(blockPlainText).join('').length <= SHORT_CELL;
+
 const TableRowView: FunctionalComponent<
   InSurroundings & { cells: readonly MarkdownTableCell[]; rowKey: string; isHeader: boolean }
 > = ({ cells, rowKey, isHeader, surroundings }) =>
@@ -223,7 +227,7 @@ const TableRowView: FunctionalComponent<
       const props = { key, scope: isHeader ? 'col' : undefined, 'data-align': align ?? undefined };
       return h(
         isHeader ? 'th' : 'td',
-        { ...props, ...skinned('tableCell') },
+        { ...props, class: isShort(children) ? 'short' : undefined, ...skinned('tableCell') },
         renderChildren(children, key, surroundings),
       );
     }),
