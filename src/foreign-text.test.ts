@@ -60,10 +60,10 @@ function readToolName(name: string): void {
 function readToolCall(input: string): void {
   const answer = new Answer();
   const call = { id: 'call-1', name: 'write', input: '' };
-  answer.tool(call).toArray();
+  Array.from(answer.tool(call));
   for (const piece of input) {
-    answer.toolInput(call, piece).toArray();
-    answer.text('a').toArray();
+    Array.from(answer.toolInput(call, piece));
+    Array.from(answer.text('a'));
   }
 }
 

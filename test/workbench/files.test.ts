@@ -129,7 +129,7 @@ test('a long answer is saved as a picture in its full size', async () => {
   const { page, workbench, surroundings } = desk;
   const file = join(surroundings.folder, 'long-answer.png');
   await workbench.send('pour: 40000 list');
-  await workbench.turns.last().getByRole('button', { name: 'Share conversation' }).click(patiently);
+  await workbench.turns.last().getByRole('button', { name: 'Share conversation' }).click(PATIENT);
   surroundings.choosePath(file);
   await press('Download locally');
   await page.getByText('Image saved').waitFor({ timeout: 60_000 });
