@@ -86,6 +86,7 @@ test('it waits for the plan through a reload, and arrives once', async () => {
   const pending = () => desk.page.evaluate(() => sessionStorage.getItem('varlune_pending_first_message'));
   await expect.poll(pending, PATIENT).toBeNull();
   expect([arrived(), await field().inputValue()]).toEqual([1, '']);
+  await desk.page.locator('.ui-main textarea:focus').waitFor(PATIENT);
 });
 
 test('with everything ready a template begins the conversation at once', async () => {
