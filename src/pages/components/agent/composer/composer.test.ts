@@ -149,6 +149,19 @@ describe('writing', () => {
     expect(options()).toEqual([]);
   });
 
+  it('begins behind a picked command, also when another page has been open meanwhile', async () => {
+    const width = vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(60);
+    onTestFinished(() => width.mockRestore());
+    const { composer, write, press, field } = await openComposer();
+    await write('/review');
+    await press('Enter');
+    expect(field().element.style.textIndent).toBe('60px');
+    composer.unmount();
+    const again = mount(LocalCliWorkspaceComposer, { attachTo: document.body });
+    await flushPromises();
+    expect(again.get('textarea').element.style.textIndent).toBe('60px');
+  });
+
   it('no longer asks for the command that was picked when skills have been installed since', async () => {
     const { host, write, press, chat } = await openComposer();
     await write('/review');
