@@ -6,6 +6,8 @@ import type { UnifiedContentItem, UnifiedTurn } from '#shared-types/local-cli-ch
 
 type RuntimeEvent = Extract<UnifiedEvent, { sequence: number }>;
 type Turn = Pick<UnifiedTurn, 'turnId' | 'status' | 'items'>;
+/** With the reason of its end. */
+type ToldTurn = Turn & { reason: string | undefined };
 
 export class ListeningPage {
   /** The latest snapshot, with the text that has come since. */
@@ -53,16 +55,19 @@ export class ListeningPage {
 
     if (event.type === 'turn.started') built.turn = toldOfTurn(event.turn);
     if (event.type === 'input.accepted' && turn?.turnId !== event.turnId && !this.#endedTurnIds.has(event.turnId)) {
-      built.turn = { turnId: event.turnId, status: 'running', items: [] };
+      built.turn = { turnId: event.turnId, status: 'running', items: [], reason: undefined };
     }
     if (event.type === 'input.settled' && turn?.status !== 'running') {
-      built.turn = { turnId: `input:${event.operationId}`, status: event.status, items: [] };
+      const reason = event.error?.code;
+      // The last words of an agent that has died stay.
+      const wasCutOff = turn?.status === 'interrupted' && reason !== undefined && turn.reason === reason;
+      if (!wasCutOff) built.turn = { turnId: `input:${event.operationId}`, status: event.status, items: [], reason };
     }
     if (!turn) return;
     if (event.type === 'item.started') built.turn = { ...turn, items: [...turn.items, event.item] };
     if (event.type === 'item.delta') built.turn = withText(turn, event);
     if (event.type === 'turn.completed') {
-      built.turn = { ...turn, status: event.status };
+      built.turn = { ...turn, status: event.status, reason: event.error?.code };
       this.#endedTurnIds.add(event.turnId);
     }
   }
@@ -75,10 +80,11 @@ function toldByEvents(snapshot: RuntimeSnapshot) {
 }
 
 /** The user's own message has no event. */
-const toldOfTurn = ({ turnId, status, items }: Turn): Turn => ({
+const toldOfTurn = ({ turnId, status, items, error }: UnifiedTurn): ToldTurn => ({
   turnId,
   status,
   items: items.filter(({ type }) => type !== 'user_message'),
+  reason: error?.code,
 });
 
 function withText<T extends Turn>(turn: T, { itemId, delta }: Extract<RuntimeEvent, { type: 'item.delta' }>): T {
