@@ -129,7 +129,10 @@ test('a long answer is saved as a picture in its full size', async () => {
   const { page, workbench, surroundings } = desk;
   const file = join(surroundings.folder, 'long-answer.png');
   await workbench.send('pour: 40000 list');
-  await workbench.turns.last().getByRole('button', { name: 'Share conversation' }).click(PATIENT);
+  await workbench.turns
+    .filter({ hasText: 'pour: 40000 list' })
+    .getByRole('button', { name: 'Share conversation' })
+    .click(PATIENT);
   surroundings.choosePath(file);
   await press('Download locally');
   await page.getByText('Image saved').waitFor({ timeout: 60_000 });

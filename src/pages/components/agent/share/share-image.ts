@@ -16,9 +16,7 @@ export async function renderShareImage(element: HTMLElement): Promise<Uint8Array
   const wanted = Math.min(MOST_PIXELS_PER_POINT, Math.max(1, devicePixelRatio || 1));
   const scale = Math.min(wanted, LONGEST_SIDE / height);
 
-  const drawing = new Image();
-  drawing.src = `data:image/svg+xml;charset=utf-8,${encodeURIComponent(await vectorOf(element))}`;
-  await drawing.decode();
+  const drawing = await load(`data:image/svg+xml;charset=utf-8,${encodeURIComponent(await vectorOf(element))}`);
   const canvas = Object.assign(document.createElement('canvas'), {
     width: Math.round(width * scale),
     height: Math.round(height * scale),
@@ -31,6 +29,15 @@ export async function renderShareImage(element: HTMLElement): Promise<Uint8Array
   if (!picture) throw new Error('share_image_export_failed');
   return new Uint8Array(await picture.arrayBuffer());
 }
+
+/** Without `decode()`, which refuses a large drawing while memory is short. */
+const load = (address: string): Promise<HTMLImageElement> =>
+  new Promise((resolve, reject) => {
+    const image = new Image();
+    image.onload = () => resolve(image);
+    image.onerror = () => reject(new Error('share_image_export_failed'));
+    image.src = address;
+  });
 
 /**
  * A page of its own that holds the element, with the style sheets of this one: to write each element's style beside it
