@@ -13,7 +13,9 @@ export function usePanelFocus(
   watch(isOpen, (open) => {
     const focused = document.activeElement;
     if (open) opener = focused;
-    else if (panel.value?.contains(focused) && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
+    // What had it in the panel may have gone.
+    const isHere = focused === document.body || panel.value?.contains(focused);
+    if (!open && isHere && opener instanceof HTMLElement) opener.focus({ preventScroll: true });
   });
   watch(content, () => document.activeElement === document.body && panel.value?.focus({ preventScroll: true }), {
     flush: 'post',
