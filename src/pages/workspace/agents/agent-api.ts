@@ -91,5 +91,6 @@ export const agentsApi = {
     apiClient.post(pathOf('agents', agentId, 'session-rotation'), order),
   cancelSessionRotation: (agentId: string, workspaceId: string) =>
     apiClient.delete(pathOf('agents', agentId, 'session-rotation'), { params: { workspaceId } }),
-  abortTurn: (agentId: string) => apiClient.post(pathOf('agents', agentId, 'abort-turn')),
+  abortTurn: (agentId: string) =>
+    apiClient.post(pathOf('agents', agentId, 'abort-turn'), undefined, { isRepeatable: true }),
 };
