@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { type BridgeInvalidation, LocalModelBridgeProcessManager } from './local-model-bridge-process-manager.ts';
 
 const READY = { type: 'ready', schemaVersion: 1, host: '127.0.0.1', port: 4321, protocolVersion: 1 };
 
 /** A bridge that says these lines and lives on. */
-const bridge = (script: string, readyTimeoutMs?: number) =>
+const bridge = (script: string, readyTimeoutMs = 60_000) =>
   new LocalModelBridgeProcessManager({
     command: [process.execPath, '-e', `const ready = ${JSON.stringify(JSON.stringify(READY))};${script}`, '--'],
     workingDirectory: '/',
@@ -29,12 +32,18 @@ test('sessions share one bridge, and a stop tells nobody but them', async () => 
 });
 
 test.each([
-  ['ends', 'setTimeout(() => process.exit(), 200);', 'process_exited'],
-  ['goes on talking', `setTimeout(() => console.log('more'), 200); ${STAY}`, 'protocol_violation'],
-])('a bridge that %s is replaced', async (_, script, reason) => {
-  const manager = bridge(`console.log(ready); ${script}`);
+  ['ends', 'process.exit()', 'process_exited'],
+  ['goes on talking', `console.log('more')`, 'protocol_violation'],
+])('a bridge that %s is replaced', async (_, fault, reason) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const sign = join(folder, 'now');
+  const manager = bridge(`console.log(ready); const { existsSync, rmSync } = require('node:fs');
+    const sign = ${JSON.stringify(sign)};
+    setInterval(() => { if (existsSync(sign)) { rmSync(sign); ${fault}; } }, 10);`);
   const told = new Promise((resolve) => manager.subscribeInvalidation(resolve));
   const { signal } = await manager.ensureRunning();
+  writeFileSync(sign, '');
   expect(await told).toEqual({ generation: 1, reason });
   expect(signal.aborted).toBe(true);
   expect((await manager.ensureRunning()).generation).toBe(2);
