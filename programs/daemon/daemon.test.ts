@@ -208,7 +208,7 @@ test.each([
 
 test('a misbehaving release starts like a real one', async () => {
   const release = file('release');
-  writeMisbehavingRelease(release, { health: { pid: -1 }, portFileAfterMs: 50, exitsAfterMs: 5_000 });
+  writeMisbehavingRelease(release, { health: { pid: -1 }, portFileAfterMs: 50 });
   const program = spawn(process.execPath, [join(release, 'index.js')], { env: { ...process.env, VARLUNE_HOME: home } });
   await portIsKnown();
   expect(await ask('/health')).toMatchObject([200, { pid: -1, version: '1.0.0' }]);
