@@ -5,6 +5,9 @@ import { type ExecutionItem, isExecutionItem } from '../adapters/unified/executi
 
 const turnCodec = defineCodec(unifiedTurn);
 
+/** More than the pages take, so that room is made now and then only. Longer lists cost many times more to copy. */
+const MOST_ITEMS = 1.5 * LIST_MAXIMUM;
+
 export type Members<T> = { [Key in keyof T]?: T[Key] | undefined };
 
 /** Takes over what differs; a member without a value is removed. Answers whether anything changed. */
@@ -51,6 +54,7 @@ export class GrowingTurn {
 
   /** Behind the others, or in the place of the item that it replaces. */
   put(item: UnifiedContentItem, replaced = this.find(item.itemId)): void {
+    if (!replaced && this.turn.items.length >= MOST_ITEMS) this.#makeRoom();
     const { items } = this.turn;
     const place = replaced ? this.#places.get(replaced.itemId)! : items.length;
     if (!this.#published) items[place] = item;
@@ -79,6 +83,12 @@ export class GrowingTurn {
     const checked = mended(turnCodec, { ...turn, items: [] }) ?? this.turn;
     this.#published = { ...checked, items: items.length > LIST_MAXIMUM ? items.slice(-LIST_MAXIMUM) : items };
     return this.#published;
+  }
+
+  /** The oldest are shown no more. By the user's message the agent's own copy of it is known. */
+  #makeRoom(): void {
+    const shown = this.turn.items.length - LIST_MAXIMUM;
+    this.remove(({ type }, place) => place < shown && type !== 'user_message');
   }
 
   #detach(): void {

@@ -326,3 +326,18 @@ test('what breaks a limit of the pages is cut before it gets a revision', () => 
   expect(last).toHaveLength(2);
   expect(reducer.getSnapshot().currentTurn!.items).toHaveLength(1);
 });
+
+test('of a turn that does not end the latest items are kept, and the message that has begun it', () => {
+  const reducer = newReducer();
+  const add = (item: UnifiedContentItem): void =>
+    void reducer.apply({ type: 'item.completed', turnId: 'turn-1', item });
+  const common = { turnId: 'turn-1', status: 'completed' } as const;
+  add({ ...common, itemId: 'message', type: 'user_message', parts: [{ type: 'text', text: 'Go on' }] });
+  for (let index = 0; index < 16_000; index++) {
+    add({ ...common, itemId: `item-${index}`, type: 'unsupported', nativeType: 'news' });
+  }
+  const { items } = reducer.snapshot.currentTurn!;
+  expect(items.length).toBeLessThan(16_000);
+  expect([items[0]?.itemId, items.at(-1)?.itemId]).toEqual(['message', 'item-15999']);
+  expect(reducer.getSnapshot().currentTurn?.items).toHaveLength(10_000);
+});
