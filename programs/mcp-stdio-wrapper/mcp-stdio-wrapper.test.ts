@@ -70,6 +70,13 @@ test('an agent that still listens learns that its server has ended', async () =>
   expect(await once(wrapper, 'exit')).toEqual([5, null]);
 });
 
+test('a message without an end ends its server, before the memory', () => {
+  const server = `const part = 'x'.repeat(1024 * 1024);
+    const goOn = () => process.stdout.write(part, (failure) => (failure ? process.exit(3) : goOn()));
+    goOn();`;
+  expect(wrap(process.execPath, ['-e', server])).toMatchObject({ stdout: '', status: 3 });
+});
+
 test('a server that is not there is named on standard error', () => {
   const { stdout, stderr, status } = wrap('/no/such/server', []);
   expect({ stdout, status }).toEqual({ stdout: '', status: 127 });

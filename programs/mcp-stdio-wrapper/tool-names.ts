@@ -4,6 +4,8 @@ import { Transform } from 'node:stream';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
 
 const LINE_FEED = 0x0a;
+/** More than any picture has. A server that goes on would fill the computer's memory. */
+const LONGEST_LINE = 64 * 1024 * 1024;
 
 interface Message {
   id?: unknown;
@@ -33,8 +35,10 @@ export function createToolRenaming(serverKey: string): { toServer: Transform; to
 /** A line stays as it is when `rewrite` answers nothing or fails. */
 function rewrittenLines(rewrite: (read: () => Message) => string | undefined): Transform {
   const parts: Buffer[] = [];
+  let length = 0;
   const takeLine = (): Buffer | string => {
     const line = Buffer.concat(parts.splice(0));
+    length = 0;
     try {
       return rewrite(() => JSON.parse(line.toString()) as Message)?.concat('\n') ?? line;
     } catch {
@@ -50,7 +54,8 @@ function rewrittenLines(rewrite: (read: () => Message) => string | undefined): T
         start = end + 1;
       }
       parts.push(chunk.subarray(start));
-      done();
+      length += chunk.length - start;
+      done(length > LONGEST_LINE ? new Error('a message without an end') : null);
     },
     flush: (done) => done(null, takeLine()),
   });
