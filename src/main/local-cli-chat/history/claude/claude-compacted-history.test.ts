@@ -156,6 +156,36 @@ describe('compactions', () => {
     ]);
   });
 
+  test('tools that were called together keep their results', () => {
+    const call = { id: 'msg', content: [{ type: 'tool_use' }] };
+    const result = [{ type: 'tool_result' }];
+    const stored = [
+      user('ask', null),
+      assistant('call 1', 'ask', 0, call),
+      assistant('call 2', 'call 1', 0, call),
+      assistant('call 3', 'call 2', 0, call),
+      user('result 2', 'call 2', result),
+      user('result 1', 'call 1', result),
+      user('result 3', 'call 3', result),
+      assistant('answer', 'result 2'),
+      system('boundary', null, 'compact_boundary', { logicalParentUuid: 'answer' }),
+      user('summary', 'boundary', 'summary', summary),
+    ];
+    const rebuilt = rebuildAcrossCompaction(stored.slice(-2), new ClaudeTranscript(stored));
+    expect(rebuilt.map((record) => (record as JsonObject).uuid)).toEqual([
+      'ask',
+      'call 1',
+      'call 2',
+      'call 3',
+      'result 1',
+      'result 3',
+      'result 2',
+      'answer',
+      'boundary',
+      'summary',
+    ]);
+  });
+
   test.each([
     ['claude_compaction_boundary_missing', [], entries],
     ['claude_compaction_boundary_unavailable', visible, entries.slice(0, 3)],

@@ -55,7 +55,7 @@ function boundaryIn(visible: readonly unknown[]): string | undefined {
 
 export function rebuildAcrossCompaction(visible: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const boundary = boundaryIn(visible) ?? fail('claude_compaction_boundary_missing');
-  const chain = chainBefore(boundary, transcript);
+  const chain = withParallelTools(chainBefore(boundary, transcript), transcript);
   const kept = chain.filter(isPartOfConversation).map(withSnakeCaseKeys);
   const before = insertQueuedPrompts(kept, new ClaudeTranscript(chain), transcript.absorbedPrompts);
   const shown = new Set<string>();
@@ -95,6 +95,27 @@ function chainBefore(firstBoundary: string, transcript: ClaudeTranscript): JsonO
     boundary = root?.subtype === 'compact_boundary' ? root : undefined;
   }
   return chain.reverse();
+}
+
+/** Of tools that were called together only one lies on the way from parent to parent. */
+function withParallelTools(chain: readonly JsonObject[], { records }: ClaudeTranscript): JsonObject[] {
+  const listed = uuidsOf(chain);
+  const lastOfMessage = new Map(chain.map((record) => [messageIdOf(record), record]));
+  const messageOfCall = new Map<string, string>();
+  const beside = new Map<JsonObject, JsonObject[]>();
+  for (const record of records) {
+    const uuid = uuidOf(record);
+    const messageId = isToolResultMessage(record)
+      ? messageOfCall.get(parentOf(record) ?? '')
+      : record.type === 'assistant' && messageIdOf(record);
+    const last = messageId ? lastOfMessage.get(messageId) : undefined;
+    if (!uuid || !messageId || !last) continue;
+    if (record.type === 'assistant') messageOfCall.set(uuid, messageId);
+    if (listed.has(uuid)) continue;
+    listed.add(uuid);
+    beside.set(last, [...(beside.get(last) ?? []), record]);
+  }
+  return chain.flatMap((record) => [record, ...(beside.get(record) ?? [])]);
 }
 
 function isPartOfConversation(record: JsonObject): boolean {
