@@ -836,6 +836,8 @@ describe('what is on screen', () => {
     host.answers.renameSession = () => answer.promise;
     const renamed = chat.renameSession(ref, 'Better');
     expect(titles()).toEqual(['Better']);
+    await chat.loadSessions(recentSessions);
+    expect(titles()).toEqual(['Better']);
     answer.resolve(errorResult('native_operation_failed'));
     await renamed;
     expect(titles()).toEqual(['About 1']);

@@ -63,10 +63,12 @@ export function createOperations({
   /** The new name shows at once: the host answers when it has read all its sessions anew. */
   async function renameSession(session: SessionRef, name: string): Promise<VoidResult> {
     const former = lists.titleOf(session);
-    const show = (title: string): void => lists.applySessionTitle(session, { title, titleSource: 'native' });
-    show(name);
+    const release = lists.giveTitle(session, name);
     const reply = await plain((api) => api.renameSession({ ...of(session), name }));
-    if (!reply.ok && former !== undefined) show(former);
+    release();
+    if (!reply.ok && former !== undefined) {
+      lists.applySessionTitle(session, { title: former, titleSource: 'native' });
+    }
     return reply;
   }
 

@@ -55,6 +55,8 @@ export function createSessionLists(calls: BridgeCalls) {
   const projectCatalog = shallowRef<ProjectCatalogState>({ status: 'idle', revision: -1, projects: [] });
 
   const titles = shallowReactive(new Map<SessionKey, Title>());
+  /** Until the host has read all its sessions anew, its lists tell the former ones. */
+  const givenTitles = new Map<SessionKey, Title>();
   const forgotten = shallowReactive(new Set<SessionKey>());
   const latest = new Map<string, Scope>();
 
@@ -237,7 +239,7 @@ export function createSessionLists(calls: BridgeCalls) {
 
   function learnTitle(session: SessionRef, incoming: Title): Title {
     const key = sessionKeyOf(session);
-    const { title, titleSource } = preferSessionTitle(session, titles.get(key), incoming);
+    const { title, titleSource } = preferSessionTitle(session, titles.get(key), givenTitles.get(key) ?? incoming);
     const known = titles.get(key);
     if (known?.title !== title || known.titleSource !== titleSource) titles.set(key, { title, titleSource });
     return { title, titleSource };
@@ -246,6 +248,17 @@ export function createSessionLists(calls: BridgeCalls) {
   function applySessionTitle(session: SessionRef, incoming: Title): void {
     const title = learnTitle(session, incoming);
     changeEntries(session, (entry) => ({ ...entry, ...title }));
+  }
+
+  /** A name of the user's own, which no list changes until what this answers is called. */
+  function giveTitle(session: SessionRef, title: string): () => void {
+    const key = sessionKeyOf(session);
+    const given: Title = { title, titleSource: 'native' };
+    givenTitles.set(key, given);
+    applySessionTitle(session, given);
+    return () => {
+      if (givenTitles.get(key) === given) givenTitles.delete(key);
+    };
   }
 
   /** Something has happened in the session: it moves up. */
@@ -308,6 +321,7 @@ export function createSessionLists(calls: BridgeCalls) {
     reload: () => reload.request(),
     hasFailed,
     applySessionTitle,
+    giveTitle,
     bumpSessionUpdatedAt,
     forgetSession,
     isForgotten: (session: SessionRef) => forgotten.has(sessionKeyOf(session)),
