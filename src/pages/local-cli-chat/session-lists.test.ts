@@ -96,6 +96,16 @@ describe('lists of sessions', () => {
   });
 });
 
+test('a page that comes back reads every list that it shows', async () => {
+  const { lists, requests, offer, ids } = open();
+  offer(1);
+  await lists.loadSessions(project);
+  offer(3);
+  await lists.loadSidebarCollections();
+  expect(ids()).toHaveLength(3);
+  expect(requests).toHaveLength(3);
+});
+
 test('projects that the host cannot read at first are there all the same', async () => {
   const { host, lists, offer } = open();
   offer(0);

@@ -195,12 +195,21 @@ export function createSessionLists(calls: BridgeCalls) {
 
   // ---- All of them ----
 
-  /** Of a damaged file the host tells once. It has set it aside then, and has an answer for who asks again. */
+  /** Of every list that was ever read, and of this one. */
+  function selectorsWith(selector: SessionGroupSelector): SessionGroupSelector[] {
+    const known = [...lists.value.values()].map((list) => list.selector);
+    return mergeByKey(known, [selector], sessionListKey);
+  }
+
+  /**
+   * Of a damaged file the host tells once. It has set it aside then, and has an answer for who asks again. The page may
+   * come back after a while in which it heard nothing.
+   */
   async function loadSidebarCollections(): Promise<void> {
     await Promise.all([
       loadSessionGroups('active'),
       loadSessionGroups('archived'),
-      loadSessions(recentSessions),
+      ...selectorsWith(recentSessions).map((selector) => loadSessions(selector)),
       loadProjects(),
       loadPinnedSessions(),
     ]);
@@ -209,9 +218,7 @@ export function createSessionLists(calls: BridgeCalls) {
 
   /** The first list has the host read its index anew; the others then need not. */
   const reload = new CoalescingRunner(async () => {
-    const selectors = new Map([...lists.value.values()].map(({ selector }) => [sessionListKey(selector), selector]));
-    selectors.set(sessionListKey(selectedGroup.value), selectedGroup.value);
-    const [first, ...others] = selectors.values();
+    const [first, ...others] = selectorsWith(selectedGroup.value);
     await loadSessions(first, { reloadIndex: true });
     await Promise.all([
       ...others.map((selector) => loadSessions(selector)),
