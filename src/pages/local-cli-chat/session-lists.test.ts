@@ -106,6 +106,16 @@ test('a page that comes back reads every list that it shows', async () => {
   expect(requests).toHaveLength(3);
 });
 
+test('a group that has left the archive with its last chat is empty, and no reason to read everything again', async () => {
+  const { host, lists, offer, ids } = open();
+  const archived: SessionGroupSelector = { scope: 'archived', groupKey: '/work', displayName: 'work' };
+  offer(1);
+  await lists.loadSessions(archived);
+  host.answers.listSessions = () => errorResult('working_directory_missing');
+  await lists.loadSessions(archived);
+  expect([ids(archived), lists.hasFailed()]).toEqual([[], false]);
+});
+
 test('projects that the host cannot read at first are there all the same', async () => {
   const { host, lists, offer } = open();
   offer(0);

@@ -117,6 +117,7 @@ export function createSessionLists(calls: BridgeCalls) {
         return loadSessions(selector, { reloadIndex: true }, shown.items.length + 1);
       }
       if (!reply.ok && page && isIndexChanged(reply.error)) return loadSessions(selector, {}, wanted);
+      if (!reply.ok && isGone(selector, reply.error)) return setSessions(selector, noSessions);
       if (!reply.ok) {
         setSessions(selector, withStatus(sessionListFor(selector), 'error', reply.error));
         return;
@@ -354,6 +355,11 @@ export function compareSessionsByUpdate(a: SessionListEntry, b: SessionListEntry
 
 const keyOfEntry = ({ session }: SessionListEntry): SessionKey => sessionKeyOf(session);
 const isIndexChanged = ({ code }: UnifiedError): boolean => code === 'session_index_changed';
+
+/** The last chat has left the archive, and its group with it. */
+const isGone = ({ scope }: SessionGroupSelector, { code }: UnifiedError): boolean =>
+  scope === 'archived' && code === 'working_directory_missing';
+const noSessions: Sessions = { ...emptySessionListState, status: 'ready' };
 
 interface Position {
   readonly hasMore: boolean;
