@@ -76,6 +76,14 @@ test('they write to each other and to an agent, and answer in a thread', async (
   await bob.writeInChannel('Did you sleep well?', '.ui-thread');
   await ann.part('threadPanel-root').getByText('Did you sleep well?').first().waitFor(PATIENT);
   expect(await ann.page.locator('.ui-main textarea:focus').count()).toBe(1);
+
+  // By keyboard alone she looks into the details of the group, goes back step by step, and is where she was.
+  const opener = ann.page.locator('[data-group-details-trigger]').first();
+  await opener.press('Enter');
+  await ann.page.locator('.ui-details').getByRole('button', { name: 'Edit' }).press('Enter');
+  await ann.page.locator('.ui-details input:focus').press('Escape');
+  await ann.page.locator('.ui-details:focus').press('Escape');
+  await expect.poll(() => opener.evaluate((button) => button === document.activeElement), PATIENT).toBe(true);
 });
 
 test('what was written while the line was down is there when it is back, and so is what was being typed', async () => {

@@ -23,7 +23,6 @@ import {
   UiSplitHandle,
   UiTabs,
 } from './index.ts';
-import { usePanelFocus } from '../panel-focus.ts';
 import { popupPosition } from './popup-position.ts';
 import UiDateRange from './UiDateRange.vue';
 
@@ -160,33 +159,6 @@ it('a popover takes the keyboard, keeps beside its trigger and gives the keyboar
   expect(focused()).toBe('Mark read');
   await press('Escape');
   expect([focused(), document.querySelector('[role=dialog]')]).toEqual(['Notices', null]);
-});
-
-it('the keyboard stays in a panel whose content changes, and is back where it was opened afterwards', async () => {
-  const part = ref<string | null>(null);
-  const Page = defineComponent(() => {
-    const panel = shallowRef<HTMLElement | null>(null);
-    usePanelFocus(
-      panel,
-      () => part.value !== null,
-      () => part.value,
-    );
-    return () => [
-      h('button', 'Opener'),
-      part.value && h('aside', { ref: panel, tabindex: -1 }, h('button', { key: part.value }, part.value)),
-    ];
-  });
-  const page = mount(Page, onPage);
-  page.find('button').element.focus();
-  part.value = 'Edit';
-  await settle();
-  page.find<HTMLElement>('aside button').element.focus();
-  part.value = 'Details';
-  await settle();
-  expect(document.activeElement?.tagName).toBe('ASIDE');
-  part.value = null;
-  await settle();
-  expect(focused()).toBe('Opener');
 });
 
 it('letters typed in a row find the name that begins with them, the same letter again the next one', async () => {
