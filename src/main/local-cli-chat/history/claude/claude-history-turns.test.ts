@@ -89,6 +89,15 @@ describe('how a turn ends', () => {
       'completed human [user_message, cancelled tool_call]',
     ],
     [
+      'an agent that was killed within a tool, and taken up again',
+      [
+        assistant('a', [text('I look'), toolUse('t')]),
+        toolResult('t', { is_error: true, content: '[Request interrupted by user for tool use]' }),
+        assistant('n', [text('No response requested.')], { model: '<synthetic>' }),
+      ],
+      'interrupted human [user_message, progress answer, cancelled tool_call]',
+    ],
+    [
       'a call that was stored twice',
       [assistant('a', [toolUse('t')]), toolResult('t'), assistant('a', [toolUse('t')])],
       'completed human [user_message, tool_call]',

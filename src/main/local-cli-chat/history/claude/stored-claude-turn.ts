@@ -132,6 +132,11 @@ export class StoredClaudeTurn {
     return [...this.#items.values()].some(isMainAnswer);
   }
 
+  get #endsWithAnswer(): boolean {
+    const last = [...this.#items.values()].findLast((item) => isMainAnswer(item) || isExecutionItem(item));
+    return last !== undefined && isMainAnswer(last);
+  }
+
   /** It has neither been answered, nor stopped, nor has it failed. */
   get awaitsAnswer(): boolean {
     return !this.hasAnswer && this.#status !== 'cancelled' && this.#errorDetails.length === 0;
@@ -339,7 +344,7 @@ export class StoredClaudeTurn {
 
   finish(): UnifiedTurn {
     const hasOpenCall = this.#pendingToolUses.size > 0 && this.#explicitFinals.size === 0;
-    const wasCutOff = hasOpenCall || (this.hadNoResponse && !this.commandText && !this.hasAnswer);
+    const wasCutOff = hasOpenCall || (this.hadNoResponse && !this.commandText && !this.#endsWithAnswer);
     const rawStatus =
       this.#status ?? (this.#errorDetails.length > 0 ? 'failed' : wasCutOff ? 'interrupted' : 'completed');
     const wasStopped = rawStatus === 'cancelled' || rawStatus === 'interrupted';
