@@ -47,18 +47,21 @@ export async function workLostBySignOut(): Promise<string> {
   return [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
 }
 
+/** Names what the end of the program would cut off. Where there is nothing of that kind, nobody is asked. */
+export async function isEndAgreed(question: { title: string; confirmText: string }): Promise<boolean> {
+  await readChats();
+  const message = unfinishedWork().join('\n');
+  return message === '' || uiConfirm({ ...question, message });
+}
+
 /** Asks before the program quits in the middle of something. It knows by itself which chats are running. */
 export function useQuitQuestion(): void {
   const { desktopApi } = pageBridge();
   const hasUnsavedFiles = (): boolean => useFileDrafts().unsaved.length > 0;
   watch(hasUnsavedFiles, (isThere) => desktopApi?.noteUnfinishedWork(isThere));
   const stop = desktopApi?.onQuitAsked(async () => {
-    await readChats();
-    const message = unfinishedWork().join('\n');
-    const confirmText = translate('unfinishedWork.quit');
-    const title = translate('unfinishedWork.quitTitle');
-    const isAgreed = message === '' || (await uiConfirm({ title, message, confirmText }));
-    if (isAgreed) await desktopApi.quitApp().catch(() => {});
+    const question = { title: translate('unfinishedWork.quitTitle'), confirmText: translate('unfinishedWork.quit') };
+    if (await isEndAgreed(question)) await desktopApi.quitApp().catch(() => {});
     // The program goes on, and the next time it asks again.
     desktopApi.noteUnfinishedWork(hasUnsavedFiles());
   });

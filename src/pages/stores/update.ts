@@ -4,6 +4,7 @@ import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { isEndAgreed } from './unfinished-work.ts';
 
 /** The host's search for a new version of the program, as the pages see it. It belongs to no account. */
 export const useUpdateStore = defineStore('update', () => {
@@ -53,6 +54,11 @@ export const useUpdateStore = defineStore('update', () => {
     retryDownload: async () => take(await platform.retryUpdateDownload()),
     /** Fails when the program goes on as it is. */
     installAndRestart: () => platform.installUpdate(),
+    /** The same for a version that can wait until the work under way has ended. */
+    async installAndRestartIfAgreed(): Promise<void> {
+      const words = translate('update.installNow');
+      if (await isEndAgreed({ title: words, confirmText: words })) await platform.installUpdate();
+    },
     exitForMandatoryUpdate: () => platform.exitForMandatoryUpdate(),
     dismissOptionalPrompt: () => void (optionalPromptDismissed.value = true),
   };

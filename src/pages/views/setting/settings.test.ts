@@ -5,7 +5,8 @@ import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type { SupportBundleAcceptance, SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
-import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { getPlatformAdapter, setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
+import { useFileDrafts } from '#pages/stores/file-drafts.ts';
 import { useUpdateStore } from '#pages/stores/update.ts';
 import AboutView from './AboutView.vue';
 import { createDeveloperToolsGesture } from './developer-tools-gesture.ts';
@@ -103,14 +104,14 @@ function startUpdates() {
   let tell = (_state: UpdateState): void => {};
   const deeds: string[] = [];
   const doing = (deed: string) => async () => (deeds.push(deed), createInitialUpdateState());
-  setPlatformAdapter({
+  Object.assign(getPlatformAdapter(), {
     getAppVersion: async () => '1.0.0',
     getUpdateState: async () => createInitialUpdateState(),
     onUpdateStateChanged: (listener: typeof tell) => (tell = listener),
     checkForUpdate: doing('check'),
     retryUpdateDownload: doing('download'),
     installUpdate: doing('install'),
-  } as unknown as PlatformAdapter);
+  });
   const update = useUpdateStore();
   return { update, deeds, push: (state: Partial<UpdateState>) => tell({ ...createInitialUpdateState(), ...state }) };
 }
@@ -135,7 +136,23 @@ it.each<[Partial<UpdateState>, string, RegExp, string[]]>([
   expect(page.querySelector('p[role=status]')?.textContent.trim() ?? '').toMatch(result);
   expect(button.textContent.trim()).toBe(words);
   button.click();
-  expect(deeds).toEqual(expected);
+  await expect.poll(() => deeds).toEqual(expected);
+});
+
+it('a restart for an update names what it would cut off, and waits for a yes', async () => {
+  const { update, deeds } = startUpdates();
+  const feedback = useUiFeedbackStore();
+  useFileDrafts().write('/project/notes.md', { text: 'New', base: 'Old' });
+  for (const [answer, expected] of [
+    [() => feedback.cancelActiveConfirm(), []],
+    [() => feedback.confirm(), ['install']],
+  ] as const) {
+    const restarted = update.installAndRestartIfAgreed();
+    await expect.poll(() => feedback.activeConfirm?.message).toContain('notes.md');
+    await answer();
+    await restarted;
+    expect(deeds).toEqual(expected);
+  }
 });
 
 it('an update that was put off asks again only for another version, and one that must be never asks so', () => {
