@@ -59,7 +59,10 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     await mainWindow.open();
     await mainWindow.show();
     tray.create();
-    instance.onSecondStart(() => void mainWindow.show());
+    instance.onSecondStart(async () => {
+      await exit.unlessLeaving();
+      void mainWindow.show();
+    });
     return {
       debugPort: shell.debugPort,
       keepsSecrets: desktop.secrets.isAvailable,

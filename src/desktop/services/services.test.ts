@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { delay } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { LockedSingleInstance } from './single-instance.ts';
 import { WatchedPower, watchTicks } from './sleep-watch.ts';
@@ -29,12 +30,23 @@ describe('only one program runs on a data folder', () => {
   test.each(['', 'deep/'.repeat(30)])('a second start is told to the first and ends (%#)', async (below) => {
     const first = start(below);
     expect(await first.acquire()).toBe(true);
-    const told = new Promise<void>((resolve) => first.onSecondStart(resolve));
+    const answer = vi.fn(async () => {});
+    first.onSecondStart(answer);
     expect(await start(below).acquire()).toBe(false);
-    await told;
+    expect(answer).toHaveBeenCalledOnce();
 
     first.close();
     expect(await start(below).acquire()).toBe(true);
+  });
+
+  test('a start while the first one ends takes its place', async () => {
+    const first = start();
+    await first.acquire();
+    first.onSecondStart(async () => {
+      await delay(50);
+      first.close();
+    });
+    expect(await start().acquire()).toBe(true);
   });
 
   test('what a crashed program left is taken over by exactly one of many starts', async () => {

@@ -3,7 +3,6 @@ import { mkdir, rm } from 'node:fs/promises';
 import { connect, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { Emitter } from '#app-shared/base/emitter.ts';
 
 const SQLITE_BUSY = 5;
 const LONGEST_SOCKET_PATH = 100;
@@ -15,7 +14,7 @@ const LONGEST_SOCKET_PATH = 100;
 export class LockedSingleInstance {
   readonly #folder: string;
   readonly #address: string;
-  readonly #secondStarts = new Emitter<void>();
+  #answerSecondStart = async (): Promise<void> => {};
   #lock: DatabaseSync | undefined;
   #server: Server | undefined;
 
@@ -29,15 +28,17 @@ export class LockedSingleInstance {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     if (!this.#takeLock()) {
       await greet(this.#address);
-      return false;
+      // One that was about to end has kept this start waiting until then.
+      if (!this.#takeLock()) return false;
     }
     await rm(this.#address, { force: true }).catch(() => {});
     await this.#listen();
     return true;
   }
 
-  onSecondStart(listener: () => void): () => void {
-    return this.#secondStarts.on(listener);
+  /** The other start waits for the answer, or for the end of this program. */
+  onSecondStart(answer: () => Promise<void>): void {
+    this.#answerSecondStart = answer;
   }
 
   close(): void {
@@ -49,7 +50,7 @@ export class LockedSingleInstance {
   /** Only another program's lock is a refusal: a folder that allows no locks must not keep the program from starting. */
   #takeLock(): boolean {
     try {
-      this.#lock = new DatabaseSync(join(this.#folder, 'instance.lock'));
+      this.#lock ??= new DatabaseSync(join(this.#folder, 'instance.lock'));
       this.#lock.exec('BEGIN EXCLUSIVE');
       return true;
     } catch (error) {
@@ -62,8 +63,8 @@ export class LockedSingleInstance {
     return new Promise((resolve) => {
       this.#server = createServer((socket) => {
         socket.on('error', () => {});
-        socket.end();
-        this.#secondStarts.emit();
+        socket.unref();
+        void this.#answerSecondStart().finally(() => socket.end());
       });
       this.#server.unref();
       this.#server.on('error', () => resolve());
@@ -81,7 +82,7 @@ function addressOf(folder: string): string {
 
 function greet(address: string): Promise<void> {
   return new Promise((resolve) => {
-    const socket = connect(address, () => socket.end());
+    const socket = connect(address);
     socket.on('error', () => {});
     socket.on('close', () => resolve());
     socket.resume();

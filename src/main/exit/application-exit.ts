@@ -45,6 +45,14 @@ export class ApplicationExit implements ExitHooks {
     return this.#request;
   }
 
+  /** Settles at once while the program goes on, and else only when an exit had to be taken back. */
+  async unlessLeaving(): Promise<void> {
+    await this.#request?.then(
+      () => new Promise(() => {}),
+      () => {},
+    );
+  }
+
   /** For an end that nobody can put off, such as that of the user's session. */
   async force(): Promise<void> {
     await boundedWait(this.request(), PREPARATION_LIMIT_MS).catch(() => this.#stop());
