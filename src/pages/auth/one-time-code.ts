@@ -1,4 +1,5 @@
 import { computed, ref } from 'vue';
+import { Scope } from '#app-shared/base/scope.ts';
 import { useCountdown } from '#pages/kit/countdown.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { ApiError } from './api-error.ts';
@@ -12,17 +13,22 @@ export function useOneTimeCode() {
   const otpError = ref<string | null>(null);
   const otpFailureStreak = ref(0);
   const countdown = useCountdown();
+  /** Each begins empty, and hears nothing of what an earlier one has asked for. */
+  const forms = new Scope();
 
   /** Whether a code is on its way; otherwise `otpError` tells why not. */
   async function sendOtp(email: string): Promise<boolean> {
+    const form = forms.ticket();
     otpSending.value = true;
     otpError.value = null;
     try {
       await sendEmailOtp({ email });
+      if (!form.isCurrent) return false;
       otpFailureStreak.value = 0;
       countdown.start(secondsBetweenCodes);
       return true;
     } catch (error) {
+      if (!form.isCurrent) return false;
       if (error instanceof ApiError && error.code === 'App:Auth:OtpSendTooFrequent') {
         const seconds = Number(error.data.retryAfterSeconds ?? secondsBetweenCodes);
         countdown.start(seconds);
@@ -33,11 +39,12 @@ export function useOneTimeCode() {
       }
       return false;
     } finally {
-      otpSending.value = false;
+      if (form.isCurrent) otpSending.value = false;
     }
   }
 
   function resetOtpState(): void {
+    forms.renew();
     otpError.value = null;
     otpFailureStreak.value = 0;
     otpSending.value = false;

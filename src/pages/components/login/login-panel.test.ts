@@ -51,6 +51,21 @@ it('signs in with a code and makes this computer a device', async () => {
   expect(auth.canBootstrapAuthenticatedData).toBe(true);
 });
 
+it('a code on its way to an address that is corrected meanwhile is not asked for', async () => {
+  const { panel, press, service, requestsTo, auth } = await open();
+  const sent = Promise.withResolvers<object>();
+  service['POST /api/auth/email-otp/send'] = () => sent.promise;
+  const address = panel.find('input[type="email"]');
+  await address.setValue('mara@exmaple.com');
+  await press('Send code');
+  await address.setValue('mara@example.com');
+  sent.resolve({});
+  await flushPromises();
+  expect([panel.findComponent(OneTimeCodeInput).exists(), auth.otpCountdown]).toEqual([false, 0]);
+  await press('Send code');
+  expect([panel.text().includes('mara@example.com'), requestsTo('/send')]).toEqual([true, 2]);
+});
+
 it('a failed enrolment alone is tried again; closing the panel gives up the sign-in', async () => {
   const { panel, press, enterCode, requestsTo, service, auth } = await open();
   service[enrolment] = () => reply(403, { error: { message: 'There are three devices already.' } });
