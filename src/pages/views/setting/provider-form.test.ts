@@ -167,3 +167,12 @@ it('no two providers and no two models get one name', async () => {
   const [{ models }] = host.updateCustomProvider.mock.calls[0] as [{ models: object[] }];
   expect(models).toMatchObject([{ displayName: 'old' }, { displayName: 'wide' }]);
 });
+
+it('models with long IDs that begin alike can be stored', async () => {
+  const { rows, host, setModelId, save } = await open(stored);
+  const id = `arn:aws:bedrock:${'x'.repeat(100)}`;
+  rows.value.forEach((row, place) => setModelId(row, `${id}${place}`));
+  expect(await save()).toBe(true);
+  const [{ models }] = host.updateCustomProvider.mock.calls[0] as [{ models: { displayName: string }[] }];
+  expect(models).toMatchObject([{ displayName: id.slice(0, 100) }, { displayName: `${id.slice(0, 96)} (2)` }]);
+});

@@ -1,4 +1,5 @@
 /** The models of a provider as its form lists them. */
+import { cutUnits } from '#app-shared/base/text.ts';
 import type { CatalogModel, DiscoveredModel, ProviderModelInput } from '#shared-types/model-catalog.ts';
 
 export interface ProviderModelRow {
@@ -89,14 +90,24 @@ export function modelInputOf(row: ProviderModelRow): ProviderModelInput {
   };
 }
 
-/** The host refuses two models of one name, and the form has no field for it. */
+const longestName = 100;
+
+/** The host refuses two models of one name, and long ones. The form has no field for it. */
 export function withDistinctNames(models: readonly ProviderModelInput[]): ProviderModelInput[] {
   const taken = new Set<string>();
   return models.map((model) => {
-    const displayName = taken.has(nameKey(model.displayName)) ? model.modelId : model.displayName;
+    const displayName = freeName(model, taken);
     taken.add(nameKey(displayName));
     return { ...model, displayName };
   });
+}
+
+function freeName({ displayName, modelId }: ProviderModelInput, taken: ReadonlySet<string>): string {
+  for (let attempt = 0; ; attempt++) {
+    const ending = attempt < 2 ? '' : ` (${attempt})`;
+    const name = cutUnits(attempt === 0 ? displayName : modelId, longestName - ending.length) + ending;
+    if (!taken.has(nameKey(name))) return name;
+  }
 }
 
 /** Equal for two names that the host does not tell apart. */
