@@ -50,9 +50,11 @@ export class CliOwnedConnectorDiscovery {
   /** Fails when there is no such server, or none that could be reached from here. */
   async resolve(id: string): Promise<ConnectorServerDefinition> {
     const servers = await this.#read().catch(() => new Map<string, unknown>());
-    const [name = '', server] = [...servers].find(([one]) => idOf(one) === id) ?? [];
+    const found = [...servers].find(([one]) => idOf(one) === id);
+    if (!found) throw new ConnectorError('connector_not_found');
+    const [name, server] = found;
     const definition = isObject(server) ? definitionOf(id, name, server) : undefined;
-    if (!definition) throw new ConnectorError('connector_not_found');
+    if (!definition) throw new ConnectorError('connector_tools_unavailable');
     return definition;
   }
 

@@ -466,6 +466,7 @@ test('the servers in Claude Code’s settings are shown and removed by Claude Co
   await chmod(claude, 0o755);
   const idOf = async (name: string) =>
     dataOf(await ask('get')).cliOwned.find(({ displayName }) => displayName === name)!.id;
+  expect(codeOf(await ask('listTools', { id: await idOf('git') }))).toBe('connector_tools_unavailable');
   const ids = [await idOf('git'), await idOf('--help')];
   const removed = await Promise.all(ids.map((id) => ask('deleteCustom', { id })));
   expect(removed.map(codeOf)).toEqual([undefined, undefined]);
