@@ -4,6 +4,7 @@ import { Scope } from '#app-shared/base/scope.ts';
 import type {
   DraftSession,
   ExecutionSelection,
+  NewSessionSelection,
   ResolvedExecutionSelection,
   ResultEnvelope,
   SelectionChoice,
@@ -66,6 +67,10 @@ export function createExecutionSelections(
     return reply;
   }
 
+  /** The host has forgotten the choice when its model was taken away. */
+  const rememberAgain = ({ vendorType, ...selection }: NewSessionSelection): Promise<VoidResult> =>
+    setNewSessionExecutionSelection(vendorType, selection);
+
   /** What the catalog no longer has can no longer be chosen, and what runs with it says so. */
   watch(
     () => catalog.snapshot,
@@ -73,6 +78,8 @@ export function createExecutionSelections(
       const suppliers = catalogSummaries.value;
       if (!suppliers) return;
       if (options.value.status === 'error') return void loadExecutionSelectionOptions();
+      const { newSessionSelection: last, suppliers: former } = options.value;
+      if (last && fits(last, suppliers) && !fits(last, former)) void rememberAgain(last);
       const { claude_code, codex } = options.value.productDefaults;
       options.value = {
         ...options.value,

@@ -3,6 +3,7 @@ import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, succeeded, type ComposerCommand, type UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import { reactive } from 'vue';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
@@ -37,13 +38,13 @@ async function openComposer({
   props = {},
   host = new FakeHost(),
 } = {}) {
-  const catalog = {
+  const catalog = reactive({
     supported: true,
     snapshot: { schemaVersion: 1 as const, catalogRevision: 1, suppliers },
     error: null,
     initialize: async () => true,
     synchronizeOfficialModelCatalog: async () => true,
-  };
+  });
   provideModelCatalog(() => catalog);
   const productDefaults = { claude_code: { supplierId: 'official', modelId: 'fable' } };
   host.answers.listExecutionSelectionOptions = () => succeeded({ suppliers: [], productDefaults });
@@ -66,7 +67,7 @@ async function openComposer({
   const options = (): string[] =>
     Array.from(document.querySelectorAll('[role="option"]'), (option) => option.querySelector('.name')!.textContent);
   const arrived = (): string[] => host.arrivals.map(({ text }) => text);
-  return { ...page, composer, field, write, press, options, arrived };
+  return { ...page, catalog, composer, field, write, press, options, arrived };
 }
 
 describe('writing', () => {
@@ -282,6 +283,22 @@ describe('the model of a new chat', () => {
     const isRefused = shown === 'Select model';
     expect(arrived()).toHaveLength(isRefused ? 0 : 1);
     expect(useUiFeedbackStore().toasts).toMatchObject(isRefused ? [{ type: 'error' }] : []);
+  });
+
+  it('is none while the chosen one is gone from an own provider, and that one again when it is back', async () => {
+    const { chat, catalog, host, composer } = await openComposer();
+    const offer = async (...modelIds: string[]): Promise<string> => {
+      const suppliers = [supplier('official', 'fable'), supplier('custom:own', ...modelIds)];
+      catalog.snapshot = { ...catalog.snapshot, suppliers };
+      await flushPromises();
+      return composer.get(label).text();
+    };
+    await offer('mine');
+    const remembered: string[] = [];
+    host.answers.setNewSessionExecutionSelection = ({ modelId }) => (remembered.push(modelId), succeeded(undefined));
+    await chat.setNewSessionExecutionSelection('claude_code', { supplierId: 'custom:own', modelId: 'mine' });
+    expect([await offer('other'), await offer('other', 'mine')]).toEqual(['Select model', 'MINE']);
+    expect(remembered).toEqual(['mine', 'mine']);
   });
 });
 

@@ -31,7 +31,9 @@ export function useModelChoice(fableUpgradeRequired: () => boolean) {
     if (status !== 'ready') return undefined;
     if (chosen.value) return optionFor(offered.value, chosen.value) && chosen.value;
     const last = newSessionSelection?.vendorType === 'claude_code' ? choiceOf(newSessionSelection) : undefined;
-    const choice = optionFor(offered.value, last) ? last : productDefaults.claude_code;
+    const isOffered = optionFor(offered.value, last) !== undefined;
+    if (last?.supplierId.startsWith('custom:') && !isOffered) return undefined;
+    const choice = isOffered ? last : productDefaults.claude_code;
     const option = optionFor(offered.value, choice);
     return choice && option && includedInPlan(choice, option);
   });
