@@ -27,11 +27,11 @@ type SkillCall<T> = (api: LocalCliChatBridge) => Promise<SkillResultEnvelope<T>>
 export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
   const question = questionsTo(getLocalCliChatBridge);
 
-  /** The data of the answer. A failure is told. */
-  async function ask<T>(call: SkillCall<T>): Promise<T | undefined> {
+  /** The data of the answer. A failure is told if somebody still waits for it. */
+  async function ask<T>(call: SkillCall<T>, isAwaited = (): boolean => true): Promise<T | undefined> {
     const answer: SkillResultEnvelope<T> | FailedResult | undefined = await question(call);
     if (answer?.ok) return answer.data;
-    if (answer) tellFailedOperation(answer.error.code);
+    if (answer && isAwaited()) tellFailedOperation(answer.error.code);
     return undefined;
   }
 
@@ -122,13 +122,13 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
 
   // ---- What a source holds; nothing when the user has chosen none or when it has failed ----
 
-  const inspectFolders = (replacement?: SkillReplacementTarget) =>
-    ask((api) => api.inspectFolderImport({ ...(replacement && { replacement }) }));
+  const inspectFolders = (replacement?: SkillReplacementTarget, isAwaited?: () => boolean) =>
+    ask((api) => api.inspectFolderImport({ ...(replacement && { replacement }) }), isAwaited);
   /** Without a file the host asks for one. */
-  const inspectArchive = (replacement?: SkillReplacementTarget, archiveFile?: File) =>
-    ask((api) => api.inspectArchiveImport({ replacement, archiveFile }));
-  const inspectGitHub = (repositoryUrl: string, replacement?: SkillReplacementTarget) =>
-    ask((api) => api.inspectGitHubImport({ repositoryUrl, ...(replacement && { replacement }) }));
+  const inspectArchive = (replacement?: SkillReplacementTarget, archiveFile?: File, isAwaited?: () => boolean) =>
+    ask((api) => api.inspectArchiveImport({ replacement, archiveFile }), isAwaited);
+  const inspectGitHub = (repositoryUrl: string, replacement?: SkillReplacementTarget, isAwaited?: () => boolean) =>
+    ask((api) => api.inspectGitHubImport({ repositoryUrl, ...(replacement && { replacement }) }), isAwaited);
 
   /** What is to take the place of an installed skill. */
   async function replace(

@@ -146,6 +146,21 @@ it('what is found after the dialog was closed is given up', async () => {
   await vi.waitFor(() => expect(host.cancelSkillImport.mock.calls).toEqual([[{ importSessionId: 'import' }]]));
 });
 
+it('what fails after the dialog was closed is not told', async () => {
+  const host = startHost();
+  const failing = Promise.withResolvers<Awaited<ReturnType<LocalCliChatBridge['inspectGitHubImport']>>>();
+  host.inspectGitHubImport.mockReturnValueOnce(failing.promise);
+  const dialog = show(LocalCliSkillSourceDialog);
+  const field = (await vi.waitUntil(() => part('localCliSkillSourceDialog-repository'))) as HTMLInputElement;
+  field.value = 'https://github.com/an';
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type));
+  await vi.waitFor(() => expect(host.inspectGitHubImport).toHaveBeenCalled());
+  dialog.unmount();
+  failing.resolve(errorResult('skill_source_unavailable'));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(told()).toEqual([]);
+});
+
 it('an address is looked up once, by Enter or by leaving the field, and again after a failure', async () => {
   const host = startHost();
   host.inspectGitHubImport.mockResolvedValueOnce(errorResult('skill_source_unavailable'));
