@@ -81,6 +81,14 @@ it('an offer that did not come can be asked for once more', async () => {
   expect(body().find('dl').exists()).toBe(true);
 });
 
+it('an open offer follows what becomes of the plan elsewhere', async () => {
+  const { service } = await openRefund({ eligible: true, estimatedRefundAmount: 18 }, { submissionEnabled: true });
+  service['GET /api/app/subscription-refund/quote'] = () => ({ eligible: true, estimatedRefundAmount: 45 });
+  await useSubscriptionRefundStore().loadCapability();
+  await flushPromises();
+  expect(body().get('.ui-sum').text()).toContain('$45.00');
+});
+
 async function openCancellation(subscription: object) {
   const page = startTestPage();
   page.service['GET /api/app/subscription/current'] = () => subscription;
