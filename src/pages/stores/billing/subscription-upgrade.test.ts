@@ -191,6 +191,18 @@ it('an expired way to pay is asked for anew, and told when there is none', async
   expect([store.paymentErrorKey, openExternal.mock.calls.length]).toEqual([null, 1]);
 });
 
+it('what kept the user from paying an order is not said of the next one', async () => {
+  const { store, hold, answer } = open();
+  await hold(orderOf('stripe_processing'));
+  await store.executePaymentAction();
+  expect(store.paymentErrorKey).not.toBeNull();
+  answer(`GET ${root}/x`, orderOf('failed', 2));
+  await store.queryOrder();
+  answer(`POST ${root}/confirm`, { order: orderOf('stripe_processing', 1, { id: 'next', paymentAction }) });
+  await store.confirmForCurrentPlatform('max');
+  expect([store.order?.id, store.paymentErrorKey]).toEqual(['next', null]);
+});
+
 it('a refused cancellation changes nothing and is told', async () => {
   const { store, hold, answer } = open();
   await hold(orderOf('freezing'));

@@ -84,7 +84,10 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
     const paymentAction = (record.paymentAction ?? (awaitsPayment(record) && earlier?.paymentAction)) || null;
     order.value = { ...record, paymentAction: isTerminal(record) ? null : paymentAction };
     if (record.status === 'failed') attempt = undefined;
-    if (isTerminal(record)) stopPolling();
+    if (isTerminal(record)) {
+      stopPolling();
+      paymentErrorKey.value = null;
+    }
     if (record.status === 'completed') void followUp(record.id);
   }
 
@@ -105,13 +108,13 @@ export const useSubscriptionUpgradeStore = defineStore('subscriptionUpgrade', ()
     followed?.end();
     followed = undefined;
     order.value = null;
+    paymentErrorKey.value = null;
     followedUpOrder = undefined;
   }
 
   function drop(): void {
     release();
     attempt = undefined;
-    paymentErrorKey.value = null;
   }
 
   /** Once for each order: the plan has changed, and with it what the screens show. */
