@@ -133,12 +133,14 @@ function convertItem(
 ): UnifiedContentItem[] {
   const turnStatus = statusOf(turn);
   const otherwise: ItemStatus = turnStatus === 'interrupted' ? 'cancelled' : turnStatus;
+  // The command that was running when the user stopped the turn.
+  const wasStopped = turnStatus === 'interrupted' && native.exitCode === -1;
   const wholeOutput = toolOutputs.get(String(native.id));
   const item = wholeOutput ? { ...native, result: { ...objectIn(native.result), wholeOutput } } : native;
   const items = convertCodexThreadItemWithProjections(item, {
     ...resolvers,
     turnId,
-    status: codexItemStatus(native, otherwise),
+    status: wasStopped ? 'cancelled' : codexItemStatus(native, otherwise),
     startedAt: timeIn(turn.startedAt),
     completedAt: timeIn(turn.completedAt),
   });

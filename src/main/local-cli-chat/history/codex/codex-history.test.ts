@@ -206,6 +206,8 @@ describe('a stored thread', () => {
       items: [
         { type: 'userMessage', id: 'u', content: [{ type: 'text', text: '$fix it' }] },
         change,
+        { type: 'commandExecution', id: 'f', status: 'failed', exitCode: 1 },
+        { type: 'commandExecution', id: 's', status: 'failed', exitCode: -1 },
         { type: 'agentMessage', id: 'm', text: 'I' },
       ],
     };
@@ -218,6 +220,8 @@ describe('a stored thread', () => {
     expect(read!.items).toMatchObject([
       { parts: [{ text: '/fix it' }] },
       { type: 'file_change', status: 'completed' },
+      { type: 'command_execution', status: 'failed' },
+      { type: 'command_execution', status: 'cancelled' },
       { type: 'assistant_message', status: 'cancelled' },
     ]);
   });
