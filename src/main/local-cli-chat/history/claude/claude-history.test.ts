@@ -200,6 +200,53 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
   expect((await read(session)).turns.map(outline)[2]).toMatch(/Compacted \| error \| three$/);
 });
 
+test('a conversation is whole while a picture waits for its answer, and a compaction for its summary', async () => {
+  const session = sessionWith('a');
+  const place = { sessionId: session.nativeSessionId, cwd: '/home/user/work', timestamp: '2026-01-01T00:00:00.000Z' };
+  const record = (type: string, uuid: string, parentUuid: string | null, content: unknown, more: object = {}) =>
+    JSON.stringify({ ...place, type, uuid, parentUuid, message: { role: type, id: 'same', content }, ...more });
+  const call = (id: string) => [{ type: 'tool_use', id, name: 'Read', input: {} }];
+  const result = (id: string) => [{ type: 'tool_result', tool_use_id: id, content: 'out' }];
+  const lines = [
+    record('user', 'ask', null, 'Look'),
+    record('assistant', 'call 1', 'ask', call('1')),
+    record('assistant', 'call 2', 'call 1', call('2')),
+    record('user', 'result 1', 'call 1', result('1')),
+    record('user', 'result 2', 'call 2', result('2')),
+    record('user', 'more', 'result 2', 'More'),
+    record('assistant', 'answer', 'more', [{ type: 'text', text: 'Yes' }]),
+    record('user', 'picture', 'answer', 'And here?'),
+    record('user', 'source', 'picture', '[Image: source: /a.png]', { isMeta: true }),
+  ];
+  const preservedMessages = { anchorUuid: 'summary', uuids: ['picture'] };
+  const compaction = {
+    subtype: 'compact_boundary',
+    logicalParentUuid: 'picture',
+    compactMetadata: { preservedMessages },
+  };
+  const boundary = record('system', 'boundary', null, '', compaction);
+  const lost = [
+    record('attachment', 'date', 'boundary', ''),
+    '{"parentUuid":"date"',
+    record('user', 'next', 'summary', 'On'),
+  ];
+  for (const [stored, turnIds] of [
+    [lines, ['ask', 'more', 'picture']],
+    [
+      [...lines, boundary],
+      ['ask', 'more', 'picture'],
+    ],
+    [
+      [...lines, boundary, ...lost],
+      ['ask', 'more', 'picture', 'next'],
+    ],
+  ] as const) {
+    await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), stored.join('\n'));
+    await history.index.reload();
+    expect((await read(session)).turns.map(({ turnId }) => turnId)).toEqual(turnIds);
+  }
+});
+
 test('a message with a line separator is one like any other, and the first names the chat', async () => {
   const session = sessionWith('7');
   const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');

@@ -34,6 +34,7 @@ import {
   uuidOf,
   withHookVerdictAsAnswer,
   withoutGaps,
+  withoutLooseEnd,
   withScheduledOrigin,
 } from './claude-transcript.ts';
 import {
@@ -187,7 +188,8 @@ async function materializeSessionMessages(
   if (!stored) throw new NativeSessionHistoryPendingError();
   const entries = withoutGaps(stored.map(withScheduledOrigin).flatMap(withHookVerdictAsAnswer));
   const transcript = new ClaudeTranscript(entries);
-  const sessionStore = { append: async () => {}, load: async () => entries as SessionStoreEntry[] };
+  const told = withoutLooseEnd(entries) as SessionStoreEntry[];
+  const sessionStore = { append: async () => {}, load: async () => told };
   const visible = await getSessionMessages(sessionId, { includeSystemMessages: true, sessionStore });
   const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcript), transcript);
   const merged = mergeTranscriptUsage(rebuilt, transcript);

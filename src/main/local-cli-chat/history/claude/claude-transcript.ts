@@ -68,13 +68,16 @@ export function withoutGaps(records: readonly JsonObject[]): JsonObject[] {
   const known = new Set(records.map(uuidOf));
   const met = new Set<string>();
   let latest: JsonObject = {};
+  let isCompacted = false;
   return records.flatMap((record) => {
     const uuid = uuidOf(record);
     if (!uuid || !('parentUuid' in record) || !isMainChain(record)) return [record];
     const before = latest;
+    const lacksSummary = isCompacted;
     // A compaction writes old records again.
     if (!met.has(uuid)) latest = record;
     met.add(uuid);
+    if (record.type !== 'attachment') isCompacted = record.subtype === 'compact_boundary';
     const compacted = wordsIn(record.logicalParentUuid);
     // Claude Code does not store everything that a compaction may follow, so nothing has to be damaged here.
     if (compacted && !known.has(compacted)) return [{ ...record, logicalParentUuid: before.uuid }];
@@ -83,12 +86,23 @@ export function withoutGaps(records: readonly JsonObject[]): JsonObject[] {
     known.add(parent);
     const { sessionId, timestamp } = record;
     // The summary of a compaction is never shown, but by it the compaction is known.
-    const kind =
-      before.subtype === 'compact_boundary'
-        ? { type: 'user', isCompactSummary: true, message: { role: 'user', content: compactionSummaryOpening } }
-        : { type: 'system', subtype: UNREADABLE };
+    const kind = lacksSummary
+      ? { type: 'user', isCompactSummary: true, message: { role: 'user', content: compactionSummaryOpening } }
+      : { type: 'system', subtype: UNREADABLE };
     return [{ ...kind, uuid: parent, parentUuid: before.uuid ?? null, sessionId, timestamp }, record];
   });
+}
+
+/**
+ * The conversation is read back from its last message, for which Claude Code never takes one of its own. While the answer
+ * to a picture or a command is awaited, it would begin with whatever else nothing follows: the result of a tool that ran
+ * beside others long ago. A compaction leads back only once its summary is stored.
+ */
+export function withoutLooseEnd(records: readonly JsonObject[]): JsonObject[] {
+  const isMessage = ({ type }: JsonObject): boolean => type === 'user' || type === 'assistant';
+  const last = records.findLastIndex((record) => isMessage(record) && isMainChain(record) && record.isMeta !== true);
+  const isLoose = (record: JsonObject): boolean => isMessage(record) || record.subtype === 'compact_boundary';
+  return records.filter((record, position) => position <= last || !isLoose(record));
 }
 
 const snakeCaseKeys = {
