@@ -2,7 +2,8 @@
 import { onScopeDispose, watch } from 'vue';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import { cutGraphemes } from '#app-shared/base/text.ts';
-import { uiConfirm } from '#pages/kit/ui-feedback.ts';
+import { uiConfirm, useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
+import { until } from '#pages/kit/until.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { pageBridge } from '#pages/platform/index.ts';
@@ -59,7 +60,10 @@ export function useQuitQuestion(): void {
   const { desktopApi } = pageBridge();
   const hasUnsavedFiles = (): boolean => useFileDrafts().unsaved.length > 0;
   watch(hasUnsavedFiles, (isThere) => desktopApi?.noteUnfinishedWork(isThere));
+  const feedback = useUiFeedbackStore();
   const stop = desktopApi?.onQuitAsked(async () => {
+    // A question that has to be answered first stays in front. Whoever quits again meanwhile means it.
+    await until(() => !feedback.activeConfirm?.locked);
     const question = { title: translate('unfinishedWork.quitTitle'), confirmText: translate('unfinishedWork.quit') };
     if (await isEndAgreed(question)) await desktopApi.quitApp().catch(() => {});
     // The program goes on, and the next time it asks again.
