@@ -115,8 +115,8 @@ export function createOperations({
     const reply = await plain((api) => api.createProject({ ...operation(), name, ...options }));
     if (reply.ok) lists.adoptProjects(reply.data);
     else lists.noteFailure.projects(reply.error);
-    // A removed project comes back with its pinned sessions.
-    if (reply.ok) void lists.loadPinnedSessions();
+    // A removed project comes back with its pinned sessions, and a new one takes those in its folder from the one around it.
+    if (reply.ok) void lists.loadSidebarCollections();
     return reply;
   };
 
