@@ -61,6 +61,13 @@ it('a failure stays on its connector until news come', async () => {
   expect([...shown(), host.setCustomEnabled.mock.calls]).toEqual(['failed', 'authentication_required', []]);
 });
 
+it('what cannot be disconnected is shown as connected', async () => {
+  const { store, host, push, status } = await open();
+  push(snapshotOf(5, { builtIns: [builtIn('reddit', { status: 'connected' })] }));
+  host.setBuiltIn.mockResolvedValue(errorResult('connector_failed'));
+  expect([await store.setBuiltIn(REDDIT, false), status()]).toEqual([false, 'connected']);
+});
+
 it('after a start without the service it is asked until it answers', async () => {
   const { host } = startConnectorsHost(snapshotOf(1));
   vi.useFakeTimers();

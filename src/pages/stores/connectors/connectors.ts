@@ -76,7 +76,8 @@ export const useConnectorsStore = defineStore('connectors', () => {
     changes.set(id, running);
     const next = await ask(call);
     if (changes.get(id) === running) {
-      if (next) changes.delete(id);
+      // What could not be switched off is still in use, and says so.
+      if (next || status === 'disconnecting') changes.delete(id);
       else changes.set(id, failedChange);
     }
     // The host tells its listeners what there is now.
