@@ -83,6 +83,12 @@ describe('the models of a provider', () => {
     expect(askedPaths()).toEqual(['/v1/models']);
   });
 
+  test('are not asked for with the shortened form of a key', async () => {
+    const shortened = { ...target(), apiKey: 'sk-a…z' };
+    const code = 'model_discovery_authentication_failed';
+    await expect(discoverProviderModels(shortened, access)).rejects.toMatchObject({ errorInfo: { code } });
+  });
+
   test('are not waited for longer than 15 seconds, nor beyond the sign-in', async () => {
     provider.faults.set('GET /v1/models', { ending: 'hang' });
     const clock = new ManualClock();

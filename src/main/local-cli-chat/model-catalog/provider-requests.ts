@@ -192,13 +192,17 @@ const WIRES: Record<ProviderWireProtocol, Wire> = {
 
 const isRecord = (value: unknown): boolean => typeof value === 'object' && value !== null;
 
+/** Lists of keys show them shortened, with signs that no request can carry. */
+const isKey = (text: string): boolean => /^[\x20-\x7e\x80-\xff]*$/.test(text);
+
 /** Whatever was asked ends with the work, after `ms`, or with the sign-in. */
 async function withinLimit<T>(
   ms: number,
-  { signal }: ProviderAddress,
+  { signal, apiKey }: ProviderAddress,
   { clock = systemClock }: ProviderAccess,
   work: (signal: AbortSignal, clock: Clock) => Promise<T>,
 ): Promise<T> {
+  if (!isKey(apiKey)) throw new ModelCatalogError('model_discovery_authentication_failed');
   const end = new AbortController();
   const cancel = clock.after(ms, () => end.abort());
   try {
