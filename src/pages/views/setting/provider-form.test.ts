@@ -68,7 +68,7 @@ it('finds the models of a stored provider without its key leaving the host', asy
   await discover(model('old'));
   const baseUrl = 'https://models.example';
   expect(host.discoverCustomProviderModels).toHaveBeenLastCalledWith({ baseUrl, providerId: 'id' });
-  form.apiKey = 'new';
+  form.apiKey = ' new ';
   await discover(model('old'));
   expect(host.discoverCustomProviderModels).toHaveBeenLastCalledWith({ baseUrl, providerId: 'id', apiKey: 'new' });
 });

@@ -47,11 +47,13 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   const latestDiscovery = new Scope();
 
   const enabledRows = computed(() => rows.value.filter(({ enabled }) => enabled));
+  /** As it is, whatever blanks were copied with it. */
+  const apiKey = computed(() => form.apiKey.trim());
   /** Where the provider is and how it lets us in. Nothing while one of them is missing. */
   const access = computed(() => {
     const baseUrl = form.baseUrl.trim();
-    if (!baseUrl || !(form.apiKey || providerId)) return undefined;
-    return { baseUrl, ...(providerId && { providerId }), ...(form.apiKey && { apiKey: form.apiKey }) };
+    if (!baseUrl || !(apiKey.value || providerId)) return undefined;
+    return { baseUrl, ...(providerId && { providerId }), ...(apiKey.value && { apiKey: apiKey.value }) };
   });
   const testedModelId = computed(() => enabledRows.value.find(({ modelId }) => modelId)?.modelId);
   const canTest = computed(() => access.value !== undefined && testedModelId.value !== undefined);
@@ -91,14 +93,14 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
         missing(form.name.trim()) ??
         (isRefused.value && isNameTaken.value ? t('modelProviders.validation.nameTaken') : undefined),
       baseUrl: missing(form.baseUrl.trim()) ?? (field === 'baseUrl' ? text : undefined),
-      apiKey: missing(form.apiKey || providerId) ?? (field === 'apiKey' ? text : undefined),
+      apiKey: missing(apiKey.value || providerId) ?? (field === 'apiKey' ? text : undefined),
       models: isRefused.value || hasLostId.value ? modelsFault.value : undefined,
     };
   });
 
   // A new key is tried as soon as the user pauses, but never on an address that is still being typed.
-  watch([() => form.apiKey, () => form.baseUrl], ([apiKey], [formerKey], onCleanup) => {
-    if (apiKey !== formerKey) onCleanup(systemClock.after(typingPause, () => void discoverModels()));
+  watch([apiKey, () => form.baseUrl], ([key], [formerKey], onCleanup) => {
+    if (key !== formerKey) onCleanup(systemClock.after(typingPause, () => void discoverModels()));
   });
 
   async function discoverModels(): Promise<void> {
@@ -128,15 +130,16 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
 
   /** Whether the provider is stored. */
   async function save(): Promise<boolean> {
-    const { name, baseUrl, apiKey, protocolSelection } = form;
-    const isIncomplete = !name.trim() || !baseUrl.trim() || !(apiKey || providerId);
+    const { name, baseUrl, protocolSelection } = form;
+    const key = apiKey.value;
+    const isIncomplete = !name.trim() || !baseUrl.trim() || !(key || providerId);
     isRefused.value = isIncomplete || isNameTaken.value || modelsFault.value !== undefined;
     if (isRefused.value) return false;
     const models = withDistinctNames(enabledRows.value.map(modelInputOf));
     const input = { name, baseUrl, protocolSelection, models };
     const isSaved = providerId
-      ? await store.updateProvider({ providerId, ...input, ...(apiKey && { apiKey }) })
-      : await store.createProvider({ ...input, apiKey });
+      ? await store.updateProvider({ providerId, ...input, ...(key && { apiKey: key }) })
+      : await store.createProvider({ ...input, apiKey: key });
     if (!isOpen.isCurrent) return false;
     if (isSaved) {
       uiToast.success(t('modelProviders.saved'));
