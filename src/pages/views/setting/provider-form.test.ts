@@ -89,6 +89,13 @@ it('tries a key when the user pauses, but never on an address that is being type
   ]);
 });
 
+it('says beside the address what is wrong with it', async () => {
+  const { host, faults, discover } = await open(stored);
+  host.discoverCustomProviderModels.mockResolvedValue(errorResult('$.baseUrl: URL credentials are not allowed'));
+  await discover();
+  expect(faults.value).toEqual({ baseUrl: expect.stringContaining('web address') });
+});
+
 it('keeps what the user did to the list of models', async () => {
   const { rows, removeRow, setModelId, forgetDismissed, discover } = await open(stored);
   const larger = model('wide', { maximumContextWindowTokens: 9, maximumOutputTokens: 7 });

@@ -64,7 +64,8 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   /** What the host did not foresee, such as a full disk, it tells without a reason. */
   const reason = (otherwise: string): string =>
     store.error && store.error.code !== 'request_failed' ? providerErrorText(store.error, t) : otherwise;
-  const isAboutKey = (): boolean => /authentication|credential/.test(store.error?.code ?? '');
+  const isAboutKey = (): boolean =>
+    !isAboutBaseUrl(store.error) && /authentication|credential/.test(store.error?.code ?? '');
 
   /** What stands below the fields: what a save lacked, and why the provider could not be asked. */
   const isRefused = ref(false);
