@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { OutdatedError, Scope } from '#app-shared/base/scope.ts';
-import { storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
+import { isRefusal, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { workspaceApi, type Workspace, type WorkspaceMachine } from './workspace-api.ts';
 
@@ -14,6 +14,7 @@ export const useWorkspaceStore = defineStore('workspace', () => {
   const workspace = shallowRef<Workspace | null>(null);
   const machines = shallowRef<readonly WorkspaceMachine[]>([]);
   const candidates = shallowRef<readonly WorkspaceMachine[]>([]);
+  const isArchived = computed(() => workspace.value?.status === 'archived');
   const role = computed(() => workspace.value?.currentUserRole ?? '');
   const account = new Scope();
   const loads = new Scope();
@@ -37,8 +38,14 @@ export const useWorkspaceStore = defineStore('workspace', () => {
     }
   }
 
-  /** What comes to another account changes nothing; a failure is kept for the screens. */
-  async function attempt(work: (workspace: Workspace, check: () => void) => Promise<void>): Promise<boolean> {
+  /**
+   * What comes to another account changes nothing; a failure is kept for the screens. The answer may have been lost, and
+   * a change that was sent again is refused because of the first time: then `isDone` tells.
+   */
+  async function attempt(
+    work: (workspace: Workspace, check: () => void) => Promise<void>,
+    isDone: () => boolean,
+  ): Promise<boolean> {
     const own = account.ticket();
     if (!workspace.value) return false;
     error.value = null;
@@ -47,19 +54,27 @@ export const useWorkspaceStore = defineStore('workspace', () => {
       return true;
     } catch (failure) {
       if (!own.isCurrent || failure instanceof OutdatedError) return false;
-      error.value = storeErrorOf(failure);
+      const reason = storeErrorOf(failure);
+      const isConflict = reason.code === conflict;
+      error.value = reason;
+      if (isRefusal(failure) && !isConflict) return false;
       // The next attempt needs the new stamp.
-      if (error.value.code === conflict) await load();
+      await load();
+      if (!own.isCurrent || isDone()) return own.isCurrent;
+      if (!isConflict) error.value ??= reason;
       return false;
     }
   }
 
-  const change = (request: (workspace: Workspace, concurrencyStamp: string) => Promise<Workspace>): Promise<boolean> =>
+  const change = (
+    request: (workspace: Workspace, concurrencyStamp: string) => Promise<Workspace>,
+    isDone: () => boolean,
+  ): Promise<boolean> =>
     attempt(async (held, check) => {
       const answer = await request(held, held.concurrencyStamp ?? '');
       check();
       workspace.value = answer;
-    });
+    }, isDone);
 
   /** Fails when the service does. */
   async function loadMachines(): Promise<void> {
@@ -80,12 +95,16 @@ export const useWorkspaceStore = defineStore('workspace', () => {
     }
   }
 
-  const moveMachine = (request: (workspaceId: string, machineId: string) => Promise<unknown>) => (machineId: string) =>
-    attempt(async ({ id }, check) => {
-      await request(id, machineId);
-      check();
-      await loadMachines();
-    });
+  const moveMachine =
+    (request: (workspaceId: string, machineId: string) => Promise<unknown>, isIn: boolean) => (machineId: string) =>
+      attempt(
+        async ({ id }, check) => {
+          await request(id, machineId);
+          check();
+          await loadMachines();
+        },
+        () => machines.value.some((machine) => machine.machineId === machineId) === isIn,
+      );
 
   function reset(): void {
     account.renew();
@@ -103,7 +122,7 @@ export const useWorkspaceStore = defineStore('workspace', () => {
     workspace,
     machines,
     candidates,
-    isArchived: computed(() => workspace.value?.status === 'archived'),
+    isArchived,
     role,
     canManage: computed(() => role.value === 'owner' || role.value === 'admin'),
     canArchive: computed(() => role.value === 'owner'),
@@ -111,13 +130,18 @@ export const useWorkspaceStore = defineStore('workspace', () => {
     loadMachines,
     loadCandidates,
     updateName: (name: string) =>
-      change(({ id }, concurrencyStamp) => workspaceApi.update(id, { name, concurrencyStamp })),
-    archive: (confirmedName: string, reason?: string) =>
-      change(({ id }, concurrencyStamp) =>
-        workspaceApi.archive(id, { confirmedName, reason: reason || undefined, concurrencyStamp }),
+      change(
+        ({ id }, concurrencyStamp) => workspaceApi.update(id, { name, concurrencyStamp }),
+        () => workspace.value?.name === name,
       ),
-    associate: moveMachine(workspaceApi.associate),
-    disassociate: moveMachine(workspaceApi.disassociate),
+    archive: (confirmedName: string, reason?: string) =>
+      change(
+        ({ id }, concurrencyStamp) =>
+          workspaceApi.archive(id, { confirmedName, reason: reason || undefined, concurrencyStamp }),
+        () => isArchived.value,
+      ),
+    associate: moveMachine(workspaceApi.associate, true),
+    disassociate: moveMachine(workspaceApi.disassociate, false),
     reset,
   };
 });

@@ -181,6 +181,20 @@ it('a failed order is told in the words of the service', async () => {
   expect(useUiFeedbackStore().toasts).toMatchObject([{ type: 'error', message: 'Busy' }]);
 });
 
+it.each([
+  [409, 'App:Workspace:ConcurrencyConflict'],
+  [502, ''],
+])('a workspace that was renamed although %i was answered has its new name', async (status, code) => {
+  const { service } = await openWorkspace({ name: 'Old' });
+  service['PUT /api/app/workspace/w'] = () => {
+    service['GET /api/app/workspace/default'] = () => ({ id: 'w', name: 'New' });
+    return reply(status, { error: { code, message: 'No.' } });
+  };
+  const store = useWorkspaceStore();
+  expect([await store.updateName('New'), store.workspace?.name, store.error]).toEqual([true, 'New', null]);
+  expect([await store.updateName('Newer'), store.error?.message]).toEqual([false, status === 502 ? 'No.' : undefined]);
+});
+
 it('a workspace loses a computer once however often that is pressed, and is archived only by its typed name', async () => {
   const { service, sent } = await openWorkspace({ name: 'Lab', concurrencyStamp: 'first' });
   let machines = [machine('desk'), machine('attic')];

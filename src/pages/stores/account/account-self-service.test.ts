@@ -77,7 +77,7 @@ it('nothing that was under way reaches the next account', async () => {
   expect(requests.filter(({ method }) => method === 'PUT')).toEqual([]);
 });
 
-it('a device that could not be removed stays in the list, with the reason', async () => {
+it('a device that could not be removed stays in the list, with the reason; one that is gone was removed', async () => {
   const { service } = startTestPage();
   service['GET /api/app/user-device'] = () => [{ id: 'a/b', machineId: 'm', status: 'online' }];
   service['POST /api/app/user-device/a%2Fb/revoke'] = () => reply(409, { error: { code: 'App:X', message: 'No.' } });
@@ -86,6 +86,9 @@ it('a device that could not be removed stays in the list, with the reason', asyn
   account.applyDeviceStatusChange('m', 'offline');
   expect(await account.revokeDevice('a/b')).toEqual({ code: 'App:X', message: 'No.' });
   expect(account.devices).toEqual([{ id: 'a/b', machineId: 'm', status: 'offline' }]);
+  service['GET /api/app/user-device'] = () => [];
+  expect(await account.revokeDevice('a/b')).toBeNull();
+  expect(account.devices).toEqual([]);
 });
 
 it('the user can leave without service and desktop', async () => {

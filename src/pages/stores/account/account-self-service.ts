@@ -79,7 +79,12 @@ export const useAccountSelfServiceStore = defineStore('accountSelfService', () =
   const revokeDevice = (deviceId: string): Promise<StoreError | null> =>
     attempt(revoking, async () => {
       const account = accountTicket();
-      await accountSelfServiceApi.revokeDevice(deviceId);
+      await accountSelfServiceApi.revokeDevice(deviceId).catch(async (failure: unknown) => {
+        account.check();
+        const left = await accountSelfServiceApi.listDevices().catch(() => undefined);
+        // Only the answer was lost when it is gone.
+        if (!left || left.some(({ id }) => id === deviceId)) throw failure;
+      });
       if (!account.isCurrent) return;
       const device = useDeviceStore();
       if (device.hasNoPlace) await device.claimForCurrentUser();
