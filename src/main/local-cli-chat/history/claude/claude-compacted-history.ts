@@ -55,7 +55,7 @@ function boundaryIn(visible: readonly unknown[]): string | undefined {
 
 export function rebuildAcrossCompaction(visible: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const boundary = boundaryIn(visible) ?? fail('claude_compaction_boundary_missing');
-  const chain = withParallelTools(chainBefore(boundary, transcript), transcript);
+  const chain = withParallelTools(chainBefore(boundary, transcript), transcript.records);
   const kept = chain.filter(isPartOfConversation).map(withSnakeCaseKeys);
   const before = insertQueuedPrompts(kept, new ClaudeTranscript(chain), transcript.absorbedPrompts);
   const shown = new Set<string>();
@@ -98,7 +98,7 @@ function chainBefore(firstBoundary: string, transcript: ClaudeTranscript): JsonO
 }
 
 /** Of tools that were called together only one lies on the way from parent to parent. */
-function withParallelTools(chain: readonly JsonObject[], { records }: ClaudeTranscript): JsonObject[] {
+export function withParallelTools(chain: readonly JsonObject[], records: readonly JsonObject[]): JsonObject[] {
   const listed = uuidsOf(chain);
   const lastOfMessage = new Map(chain.map((record) => [messageIdOf(record), record]));
   const messageOfCall = new Map<string, string>();

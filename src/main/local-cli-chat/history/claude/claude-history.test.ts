@@ -247,6 +247,27 @@ test('a conversation is whole while a picture waits for its answer, and a compac
   }
 });
 
+test('of tools that a subagent has called together none is missing', async () => {
+  const session = sessionWith('b');
+  const record = (type: string, uuid: string, parentUuid: string | null, content: unknown) =>
+    JSON.stringify({ type, uuid, parentUuid, isSidechain: true, message: { role: type, id: 'same', content } });
+  const lines = [
+    record('user', 'errand', null, 'Look'),
+    record('assistant', 'call 1', 'errand', [{ type: 'tool_use', id: '1', name: 'Read', input: {} }]),
+    record('assistant', 'call 2', 'call 1', [{ type: 'tool_use', id: '2', name: 'Read', input: {} }]),
+    record('user', 'result 1', 'call 1', [{ type: 'tool_result', tool_use_id: '1', content: 'out' }]),
+    record('user', 'result 2', 'call 2', [{ type: 'tool_result', tool_use_id: '2', content: 'out' }]),
+  ];
+  const folder = projectPath(session.nativeSessionId, 'subagents');
+  await mkdir(folder, { recursive: true });
+  await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), lines[0]!);
+  await writeFile(join(folder, 'agent-a1.jsonl'), lines.join('\n'));
+  await writeFile(join(folder, 'agent-a1.meta.json'), JSON.stringify({ toolUseId: 'called' }));
+  const messages = await claudeMessages.getSubagentMessages(session.nativeSessionId, 'a1');
+  expect(messages).toHaveLength(5);
+  expect(messages).toEqual(messages.map(() => expect.objectContaining({ parent_tool_use_id: 'called' })));
+});
+
 test('a message with a line separator is one like any other, and the first names the chat', async () => {
   const session = sessionWith('7');
   const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');

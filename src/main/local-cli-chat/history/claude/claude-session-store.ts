@@ -27,6 +27,7 @@ import {
   hasCompactionBoundary,
   rebuildAcrossCompaction,
   rebuildClaudeTranscript,
+  withParallelTools,
 } from './claude-compacted-history.ts';
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import {
@@ -36,6 +37,7 @@ import {
   withoutGaps,
   withoutLooseEnd,
   withScheduledOrigin,
+  withSnakeCaseKeys,
 } from './claude-transcript.ts';
 import {
   findTranscript,
@@ -43,6 +45,7 @@ import {
   projectsFolder,
   readClaudeTranscript,
   readFirstPrompt,
+  readSubagentTranscript,
 } from './claude-transcript-file.ts';
 import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
 
@@ -93,7 +96,7 @@ export const claudeSessionStore = {
     return [summary, ...records];
   },
 
-  readSubagent: (sessionId: string, agentId: string) => getSubagentMessages(sessionId, agentId),
+  readSubagent: readSubagentMessages,
 
   /** The subagent that a tool call has started. */
   async findSubagent(sessionId: string, toolUseId: string): Promise<string[]> {
@@ -136,7 +139,7 @@ async function firstPromptOf({ sessionId, cwd = '', firstPrompt }: SDKSessionInf
 
 async function findAttachments(sessionId: string): Promise<string[]> {
   const agentIds = await listSubagents(sessionId);
-  const subagents = await Promise.all(agentIds.map((agentId) => getSubagentMessages(sessionId, agentId)));
+  const subagents = await Promise.all(agentIds.map((agentId) => readSubagentMessages(sessionId, agentId)));
   const own = (await readClaudeTranscript(sessionId)) ?? [];
   const pictures = extractInlineMedia([own, ...subagents].flat()).map(({ data }) => sha256Base64Url(data));
   const texts = own.flatMap(({ message }) => listIn(objectIn(message).content)).map((block) => objectIn(block).text);
@@ -161,6 +164,15 @@ async function withoutThoseOfForks(files: string[], sessionId: string): Promise<
   return own;
 }
 
+/** Claude Code's own reader leaves out all but one of the tools that were called together. */
+async function readSubagentMessages(sessionId: string, agentId: string): Promise<JsonObject[]> {
+  const told = (await getSubagentMessages(sessionId, agentId)).map(objectIn);
+  const stored = await readSubagentTranscript(sessionId, agentId).catch(() => []);
+  const { parent_tool_use_id, parent_agent_id } = told[0] ?? {};
+  const beside = stored.map((record) => ({ ...withSnakeCaseKeys(record), parent_tool_use_id, parent_agent_id }));
+  return withParallelTools(told, beside);
+}
+
 /** The subagents that others have started: their calls stand in the transcripts of those alone. */
 async function subagentsOfSubagents(sessionId: string): Promise<unknown[]> {
   const [transcript = ''] = await findTranscripts(sessionId);
@@ -168,8 +180,8 @@ async function subagentsOfSubagents(sessionId: string): Promise<unknown[]> {
   const names = (await readdir(folder)).filter((name) => name.endsWith('.meta.json'));
   const notes = await Promise.all(names.map(async (name) => jsonIn(await readFile(join(folder, name), 'utf8'))));
   const parents = new Set(notes.flatMap((note) => wordsIn(objectIn(note).parentAgentId) ?? []));
-  const records = await Promise.all([...parents].map((agentId) => getSubagentMessages(sessionId, agentId)));
-  const startsOne = ({ message }: { message: unknown }): boolean =>
+  const records = await Promise.all([...parents].map((agentId) => readSubagentMessages(sessionId, agentId)));
+  const startsOne = ({ message }: JsonObject): boolean =>
     listIn(objectIn(message).content).some((block) => objectIn(block).name === 'Agent');
   return records.flat().filter((record) => record.type !== 'assistant' || startsOne(record));
 }

@@ -2,7 +2,7 @@
 import { createReadStream } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { isObject, jsonIn, type JsonObject } from '../../../kit/json.ts';
 import { readAllLines } from '../../../kit/lines.ts';
 import { findClaudeTranscripts } from '../../adapters/claude/claude-transcripts.ts';
@@ -10,7 +10,15 @@ import { findClaudeTranscripts } from '../../adapters/claude/claude-transcripts.
 /** Without the lines that are damaged; nothing when the session has no file yet. */
 export async function readClaudeTranscript(sessionId: string): Promise<JsonObject[] | undefined> {
   const path = await findTranscript(sessionId);
-  if (!path) return undefined;
+  return path ? readRecords(path) : undefined;
+}
+
+export async function readSubagentTranscript(sessionId: string, agentId: string): Promise<JsonObject[]> {
+  const path = await findTranscript(sessionId);
+  return path ? readRecords(join(dirname(path), sessionId, 'subagents', `agent-${agentId}.jsonl`)) : [];
+}
+
+async function readRecords(path: string): Promise<JsonObject[]> {
   const records: JsonObject[] = [];
   const stream = createReadStream(path, { highWaterMark: 1024 * 1024 });
   const onLine = (line: string): void => {
