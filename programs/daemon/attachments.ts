@@ -67,9 +67,9 @@ export class Attachments {
     const source = await readFile(join(this.#sources, attachmentId), 'utf8').catch(() => undefined);
     const folder = scopeFolder(this.#workspaces, scope);
     const downloaded = join(folder, 'attachments', attachmentId, safeFileName(fileName));
-    for (const localPath of [source, downloaded]) {
-      if (localPath && (await isFile(localPath, sizeBytes))) return { status: 'ready', localPath };
-    }
+    if (source && (await isFile(source, sizeBytes))) return { status: 'ready', localPath: source };
+    // It came whole: another size is what the user has made of it since.
+    if (await isFile(downloaded)) return { status: 'ready', localPath: downloaded };
     const requestId = randomUUID();
     const expiry = setTimeout(() => this.#end(requestId), OFFER_MS).unref();
     this.#offers.set(requestId, { attachmentId, controller: new AbortController(), expiry });
@@ -90,12 +90,13 @@ export class Attachments {
       const own = await ensureFolders(folder, ['attachments', context.attachmentId]);
       const localPath = join(own, safeFileName(context.fileName));
       await fetchFile(download, temporary, AbortSignal.any([signal, offer.controller.signal]));
-      await rename(temporary, localPath);
+      // One that came meanwhile may be open already.
+      if (!(await isFile(localPath))) await rename(temporary, localPath);
       return { status: 'ready', localPath };
     } catch (error) {
-      await rm(temporary, { force: true });
       return { status: 'failed', errorCode: codeOf(error) };
     } finally {
+      await rm(temporary, { force: true });
       this.#end(requestId);
     }
   }

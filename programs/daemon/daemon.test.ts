@@ -132,7 +132,7 @@ test('an uploaded file is found where it lies', async () => {
   expect(await find()).toEqual([200, { status: 'ready', localPath: other }]);
 });
 
-test('any other file is downloaded on request, once and whole', async () => {
+test('any other file is downloaded on request, once and whole, and belongs to the user from then on', async () => {
   const context = contextOf(randomUUID());
   const resolve = async (more: object = {}) => (await ask('/desktop/attachments/resolve', { context, ...more }))[1];
   const offer = async () => ((await resolve()) as { requestId: string }).requestId;
@@ -159,9 +159,13 @@ test('any other file is downloaded on request, once and whole', async () => {
 
   const folder = file('workspaces/channels', context.scope.channelId, 'attachments', context.attachmentId);
   const ready = { status: 'ready', localPath: join(folder, 'a_report.txt') };
-  expect(await resolve({ requestId: await offer(), download })).toEqual(ready);
+  const [first, second] = [await offer(), await offer()];
+  expect(await resolve({ requestId: first, download })).toEqual(ready);
   expect(readFileSync(ready.localPath, 'utf8')).toBe('content');
+  writeFileSync(ready.localPath, 'content and notes');
   expect(await resolve()).toEqual(ready);
+  expect(await resolve({ requestId: second, download })).toEqual(ready);
+  expect(readFileSync(ready.localPath, 'utf8')).toBe('content and notes');
 });
 
 test('a support bundle holds the logs without their secrets and tells how far it is', async () => {
