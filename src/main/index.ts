@@ -60,7 +60,9 @@ export async function startProgram(options: ProgramOptions): Promise<RunningProg
     await mainWindow.show();
     tray.create();
     instance.onSecondStart(async () => {
-      await exit.unlessLeaving();
+      // An installer is about to replace the files from which the other one would start.
+      const isReplaced = updates.coordinator.getState().status === 'ready';
+      if (!isReplaced) await exit.unlessLeaving();
       void mainWindow.show();
     });
     return {
