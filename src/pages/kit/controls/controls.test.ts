@@ -5,6 +5,7 @@ import { defineComponent, h, nextTick, ref, shallowRef } from 'vue';
 import { skinIconAssets } from '#pages/assets/icons/index.ts';
 import {
   installDoubleClickGuard,
+  installFocusReturn,
   installTooltips,
   installWritingWatch,
   setDiscardQuestion,
@@ -283,6 +284,24 @@ describe('a dialog', () => {
     await settle();
     expect(document.activeElement?.closest('[role=dialog]')?.textContent).toContain('Import');
     below.unmount();
+  });
+
+  it('has the keyboard near where it was after a question whose button has gone with the answer', async () => {
+    installFocusReturn(document);
+    mount(UiDialog, {
+      ...onPage,
+      props: { title: 'Providers', open: true },
+      slots: { default: '<button>First</button><button>Second</button><button>Third</button>' },
+    });
+    await settle();
+    const [, second, third] = document.querySelectorAll<HTMLElement>('.ui-content button');
+    second!.focus();
+    third!.focus();
+    const question = mount(UiDialog, { ...onPage, props: { title: 'Delete it?', open: true } });
+    await settle();
+    third!.remove();
+    await question.setProps({ open: false });
+    expect(focused()).toBe('Second');
   });
 
   it('closes what floats above the page, which would lie over it', async () => {

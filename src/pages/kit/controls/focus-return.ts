@@ -52,7 +52,11 @@ function placesOf(control: HTMLElement): HTMLElement[] {
 
 function goBack(places: readonly HTMLElement[]): void {
   if (document.activeElement !== document.body) return;
-  const place = places.find(({ isConnected }) => isConnected) ?? document.body;
+  focusLastIn(places.find(({ isConnected }) => isConnected) ?? document.body);
+}
+
+/** Where the keyboard was there, as far as that is still to be had. */
+export function focusLastIn(place: HTMLElement): void {
   const last = steps.findLast((step) => place.contains(step) && isUsable(step));
   (last ?? place).focus({ preventScroll: true });
 }

@@ -1,6 +1,6 @@
 import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
 import { isForInputMethod } from '../input-method.ts';
-import { focusOnceOn } from './focus-return.ts';
+import { focusLastIn, focusOnceOn } from './focus-return.ts';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
 import { disturbsWriting, pauseInWriting } from './writing.ts';
 
@@ -86,7 +86,10 @@ export function useModal(modal: Modal): () => void {
       // The button that asked may be busy, and then takes no focus.
       const below = uppermost()?.dialog.value;
       const isLost = document.activeElement === document.body || document.activeElement === focused;
-      if (below && isLost) below.focus({ preventScroll: true });
+      if (below && isLost) {
+        if (opener?.isConnected) below.focus({ preventScroll: true });
+        else focusLastIn(below);
+      }
       if (opener instanceof HTMLElement && opener.isConnected && opener.matches(':disabled')) focusOnceOn(opener);
     }
     opener = null;
