@@ -99,6 +99,20 @@ it('an import that the host no longer has is over', async () => {
   expect(told()).toEqual([expect.stringContaining('This import expired. Inspect the source again.')]);
 });
 
+it('the page shows what an agent has written since the last look', async () => {
+  const names = ['old'];
+  const host = startHost(names);
+  let known = names.slice();
+  host.listSkills.mockImplementation(async ({ reload }) => {
+    if (reload) known = names.slice();
+    return succeeded({ items: known.map((name) => skill(name)), inventoryRevision: known.join() });
+  });
+  await useLocalCliSkillsStore().load();
+  names.push('new');
+  show(LocalCliSkillManagementView, { sidebarCollapsed: false });
+  await vi.waitFor(() => expect(useLocalCliSkillsStore().inventory?.items).toHaveLength(2));
+});
+
 it('an upgrade that meets another list than the shown one succeeds at the next try', async () => {
   const host = startHost();
   const source: SkillSource = {
