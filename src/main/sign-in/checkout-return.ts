@@ -16,6 +16,7 @@ export class CheckoutReturn {
   readonly #clock: Clock;
   #cancelExpiry: () => void;
   #isOpen = true;
+  #expiresAt: number | undefined;
 
   private constructor(server: LoopbackServer, clock: Clock) {
     this.#server = server;
@@ -44,8 +45,14 @@ export class CheckoutReturn {
     return { successUrl: `${origin}/checkout/success`, cancelUrl: `${origin}/checkout/cancel` };
   }
 
+  /** Until when its payment page leads here. Nothing when there is no such page, or none any more. */
+  get expiresAt(): number | undefined {
+    return this.#isOpen ? this.#expiresAt : undefined;
+  }
+
   updateExpiresAt(time: number): void {
     if (!this.#isOpen) return;
+    this.#expiresAt = time;
     this.#cancelExpiry();
     this.#cancelExpiry = this.#clock.after(Math.max(SHORTEST_LIFETIME_MS, time - this.#clock.now()), () =>
       this.close(),

@@ -14,7 +14,7 @@ export interface BrowserReturnsOptions {
   readonly authorizationEndpoint: string;
   openExternal(url: string): Promise<unknown>;
   readLocale(): string;
-  /** Remembers where a payment returns to, for the next start of the program. */
+  /** Remembers where payments return to, for the next start of the program. */
   readonly checkoutFile: string;
   readonly clock?: Clock;
   readonly signInPort?: number;
@@ -31,7 +31,8 @@ export class BrowserReturns {
   readonly #loginOptions: GoogleLoginOptions;
   readonly #checkoutFile: string;
   #login: GoogleLogin | undefined;
-  #checkout: CheckoutReturn | undefined;
+  /** The newest last. Those before it wait for payment pages that are still open in the browser. */
+  #checkouts: readonly CheckoutReturn[] = [];
 
   constructor({
     readLocale,
@@ -64,34 +65,37 @@ export class BrowserReturns {
 
   async beginCheckout(): Promise<CheckoutReturnUrls> {
     const checkout = await CheckoutReturn.listen(this.#loginOptions.pages, this.#loginOptions.clock);
-    this.#checkout?.close();
-    this.#checkout = checkout;
+    for (const former of this.#checkouts) if (!former.expiresAt) former.close();
+    this.#checkouts = [...this.#checkouts.filter(({ expiresAt }) => expiresAt), checkout];
     return checkout.urls;
   }
 
-  /** A payment page that was opened before the last end of the program still leads to the same address. */
+  /** Payment pages that were opened before the last end of the program still lead to the same addresses. */
   async resumeCheckout(): Promise<void> {
     const { pages, clock } = this.#loginOptions;
-    const { port, expiresAt } = objectIn(jsonIn(await readFile(this.#checkoutFile, 'utf8').catch(() => '')));
-    if (typeof port !== 'number' || typeof expiresAt !== 'number' || expiresAt <= clock.now()) return;
-    const checkout = await CheckoutReturn.listen(pages, clock, port).catch(() => undefined);
-    if (this.#checkout) return checkout?.close();
-    checkout?.updateExpiresAt(expiresAt);
-    this.#checkout = checkout;
+    const known = [jsonIn(await readFile(this.#checkoutFile, 'utf8').catch(() => ''))].flat().map(objectIn);
+    const resumed = known.map(async ({ port, expiresAt }) => {
+      if (typeof port !== 'number' || typeof expiresAt !== 'number' || expiresAt <= clock.now()) return [];
+      const checkout = await CheckoutReturn.listen(pages, clock, port).catch(() => undefined);
+      checkout?.updateExpiresAt(expiresAt);
+      return checkout ?? [];
+    });
+    this.#checkouts = [...(await Promise.all(resumed)).flat(), ...this.#checkouts];
   }
 
   /** False when no payment waits or the value names no moment. */
   updateCheckoutExpiry(value: string | number): boolean {
     const time = new Date(value).getTime();
-    if (!this.#checkout || Number.isNaN(time)) return false;
-    this.#checkout.updateExpiresAt(time);
-    const { port } = this.#checkout;
-    writeFileAtomically(this.#checkoutFile, JSON.stringify({ port, expiresAt: time })).catch(console.warn);
+    const checkout = this.#checkouts.at(-1);
+    if (!checkout || Number.isNaN(time)) return false;
+    checkout.updateExpiresAt(time);
+    const open = this.#checkouts.flatMap(({ port, expiresAt }) => (expiresAt ? { port, expiresAt } : []));
+    writeFileAtomically(this.#checkoutFile, JSON.stringify(open)).catch(console.warn);
     return true;
   }
 
   close(): void {
     this.cancelSignIn();
-    this.#checkout?.close();
+    for (const checkout of this.#checkouts) checkout.close();
   }
 }

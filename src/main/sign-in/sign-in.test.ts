@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { access, mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -139,14 +139,23 @@ describe('the browser comes back', () => {
     await expect(fetch(next.cancelUrl)).rejects.toThrow();
   });
 
-  test('a payment that is made after a restart returns, too', async () => {
-    const { successUrl } = await returns.beginCheckout();
-    returns.updateCheckoutExpiry('2026-01-02');
-    await vi.waitFor(() => access(join(folder, 'checkout.json')));
+  test('payments that are made on an earlier page, or after a restart, return too', async () => {
+    const openPage = async (count: number): Promise<string> => {
+      const { successUrl } = await returns.beginCheckout();
+      returns.updateCheckoutExpiry('2026-01-02');
+      const kept = async () => JSON.parse(await readFile(join(folder, 'checkout.json'), 'utf8')) as unknown;
+      await vi.waitFor(async () => expect(await kept()).toHaveLength(count));
+      return successUrl;
+    };
+    const pay = async (successUrl: string) =>
+      expect(await (await fetch(successUrl)).text()).toContain('Payment Successful');
+    const [first, second, successUrl] = [await openPage(1), await openPage(2), await openPage(3)];
+    await pay(first);
     returns.close();
     returns = begin();
     await returns.resumeCheckout();
-    expect(await (await fetch(successUrl)).text()).toContain('Payment Successful');
+    await pay(second);
+    await pay(successUrl);
 
     returns.close();
     await clock.advance(86_400_000);
