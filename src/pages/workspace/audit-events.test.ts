@@ -23,6 +23,7 @@ it.each([
   ['+49 30', "'+49 30"],
   ['1 - 1 = 0', '1 - 1 = 0'],
   [undefined, ''],
+  [null, ''],
 ])('%j becomes the field %j', (description, field) => {
   const [, ...lines] = auditCsv([event({ description })]).split(/(?<=Description)\n/);
   expect(lines).toEqual([`2026-06-03T11:02:41Z,Ann,sent,channel:Launch,${field}`]);
@@ -43,6 +44,8 @@ it('the filters hold together, and a day reaches to the first moment of the next
   expect(found({ days: [today, today] })).toEqual([0, 2, 4]);
   expect(found({ search: 'LAUNCH', actors: ['Ann', 'Bob'], actions: ['sent'], targets: ['channel'] })).toHaveLength(5);
   expect(found({ search: 'launch', targets: ['task'] })).toEqual([]);
+  events.push(event({ actorName: null, targetName: null, description: null }));
+  expect(found({ search: 'launch' })).toHaveLength(5);
 });
 
 it('events of one day that arrive apart stand in two groups', () => {

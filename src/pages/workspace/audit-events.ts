@@ -1,15 +1,18 @@
-/** What the service tells of the things that agents and people have done. A missing text counts as an empty one. */
+/** What the service may leave out, or send as nothing: it counts as an empty text. */
+type Words = string | null;
+
+/** What the service tells of the things that agents and people have done. */
 export interface AuditEvent {
   readonly id: string;
   readonly timestamp: string;
-  readonly actorName?: string;
+  readonly actorName?: Words;
   readonly actorType: string;
   readonly action: string;
   readonly category: string;
   readonly targetType: string;
-  readonly targetName?: string;
-  readonly description?: string;
-  readonly meta?: string;
+  readonly targetName?: Words;
+  readonly description?: Words;
+  readonly meta?: Words;
   readonly context?: Readonly<Record<string, unknown>>;
   readonly changes?: Readonly<Record<string, { readonly before: unknown; readonly after: unknown }>>;
   readonly metadata?: unknown;
@@ -32,7 +35,8 @@ export function filterEvents(events: readonly AuditEvent[], filters: AuditFilter
   const search = filters.search.toLowerCase();
   const start = filters.days?.[0].getTime() ?? -Infinity;
   const end = (filters.days?.[1].getTime() ?? Infinity) + day;
-  const isAmong = (chosen: readonly string[], value = ''): boolean => chosen.length === 0 || chosen.includes(value);
+  const isAmong = (chosen: readonly string[], value?: Words): boolean =>
+    chosen.length === 0 || chosen.includes(value ?? '');
   return events.filter(({ timestamp, actorName, action, targetType, targetName, description }) => {
     const time = Date.parse(timestamp);
     return (
@@ -40,7 +44,7 @@ export function filterEvents(events: readonly AuditEvent[], filters: AuditFilter
       isAmong(filters.actions, action) &&
       isAmong(filters.targets, targetType) &&
       !(time < start || time > end) &&
-      [description, actorName, targetName].some((text = '') => text.toLowerCase().includes(search))
+      [description, actorName, targetName].some((text) => (text ?? '').toLowerCase().includes(search))
     );
   });
 }
@@ -92,7 +96,8 @@ export function auditCsv(events: readonly AuditEvent[]): string {
 }
 
 /** A spreadsheet would run a text that begins like a formula; behind an apostrophe it stays text. */
-function csvField(text = ''): string {
+function csvField(words?: Words): string {
+  const text = words ?? '';
   const harmless = /^[=+\-@\t\r\n]/.test(text) ? `'${text}` : text;
   return /[",\r\n]/.test(harmless) ? `"${harmless.replaceAll('"', '""')}"` : harmless;
 }
