@@ -159,12 +159,14 @@ it.each([
 ])('a plan that %s since its order was opened is not paid', async (_, skus, reason) => {
   const { service, requests } = startTestPage();
   service['GET /api/app/billing/paywall'] = () => ({ plans: [product('pro', skus)], packs: [] });
-  const { buy } = usePurchase(shallowRef({ plan: card('pro-monthly') }), () => false);
+  service['GET /api/app/subscription/current'] = () => ({ planType: 'pro-monthly', status: 'active' });
+  const canBuy = () => useSubscriptionStore().currentSubscription?.planType !== 'pro-monthly';
+  const { buy } = usePurchase(shallowRef({ plan: card('pro-monthly') }), canBuy);
   await buy();
   expect(
     useUiFeedbackStore()
       .toasts.map(({ message }) => message)
       .join(),
   ).toContain(reason);
-  expect(requests.map(({ method }) => method)).toEqual(['GET']);
+  expect(requests.filter(({ method }) => method !== 'GET')).toEqual([]);
 });

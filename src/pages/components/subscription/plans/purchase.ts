@@ -32,7 +32,11 @@ export function usePurchase<Order extends { readonly plan: SubscriptionPlan }>(
     if (!ordered || isPricing.value) return;
     const { plan } = ordered;
     isPricing.value = true;
-    const offer = useCheckout().hasPageFor(plan) ? plan : await readOffer(plan);
+    const [offer] = await Promise.all([
+      useCheckout().hasPageFor(plan) ? plan : readOffer(plan),
+      // The news of a purchase elsewhere may have been lost.
+      subscription.fetchCurrentSubscription(),
+    ]);
     isPricing.value = false;
     if (order.value !== ordered) return;
     if (!offer && subscription.paywall) return void uiToast.error(translate('subscription.errors.planNotPurchasable'));
