@@ -2,19 +2,19 @@ import type { Session } from './pipe.ts';
 
 /**
  * Draws a picture with the page's own decoders, and puts it on the clipboard if wished. False when the bytes are none.
- * Everything happens out of the page's reach.
+ * Everything happens out of the page's reach, and takes as long as a busy computer needs for a large picture.
  */
 export async function drawPicture(page: Session, bytes: Uint8Array, purpose: 'only draw' | 'copy'): Promise<boolean> {
-  const { frameTree } = await page.send('Page.getFrameTree');
-  const { executionContextId } = await page.send('Page.createIsolatedWorld', {
+  const { frameTree } = await page.sendPatiently('Page.getFrameTree');
+  const { executionContextId } = await page.sendPatiently('Page.createIsolatedWorld', {
     frameId: frameTree.frame.id,
     worldName: 'pictures',
   });
   const isCopied = purpose === 'copy';
   // The clipboard belongs to the window in front.
-  if (isCopied) await page.send('Emulation.setFocusEmulationEnabled', { enabled: true });
+  if (isCopied) await page.sendPatiently('Emulation.setFocusEmulationEnabled', { enabled: true });
   try {
-    const { result, exceptionDetails } = await page.send('Runtime.callFunctionOn', {
+    const { result, exceptionDetails } = await page.sendPatiently('Runtime.callFunctionOn', {
       functionDeclaration: String(drawInPage),
       arguments: [{ value: Buffer.from(bytes).toString('base64') }, { value: isCopied }],
       executionContextId,
@@ -25,12 +25,15 @@ export async function drawPicture(page: Session, bytes: Uint8Array, purpose: 'on
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value === true;
   } finally {
-    if (isCopied) await page.send('Emulation.setFocusEmulationEnabled', { enabled: false });
+    if (isCopied) await page.sendPatiently('Emulation.setFocusEmulationEnabled', { enabled: false });
   }
 }
 
 async function drawInPage(base64: string, isCopied: boolean): Promise<boolean> {
-  const bytes = Uint8Array.from(atob(base64), (character) => character.charCodeAt(0));
+  const characters = atob(base64);
+  // Far faster than `from` with a function.
+  const bytes = new Uint8Array(characters.length);
+  for (let index = 0; index < characters.length; index++) bytes[index] = characters.charCodeAt(index);
   const picture = await createImageBitmap(new Blob([bytes])).catch(() => undefined);
   if (!picture) return false;
   if (!isCopied) return true;
