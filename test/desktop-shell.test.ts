@@ -81,6 +81,10 @@ test('a closed window is only hidden and keeps its page; it can be moved, resize
     await eventually(() => window.isFocused).toBe(true);
     expect(await run('document.visibilityState + field.value')).toBe('visiblekept');
   }
+  await Promise.all([window.hide(), window.show(), window.hide()]);
+  await eventually(async () => [window.isVisible, await user.windows()]).toEqual([false, []]);
+  await window.show();
+  await eventually(() => window.isFocused).toBe(true);
 
   for (const state of ['maximized', 'normal', 'fullscreen', 'normal', 'minimized', 'normal'] as const) {
     await window.setState(state);

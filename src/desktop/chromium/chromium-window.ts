@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/emitter.ts';
-import { CoalescingRunner } from '#app-shared/base/queues.ts';
+import { CoalescingRunner, SerialQueue } from '#app-shared/base/queues.ts';
 import type {
   Bounds,
   PageLoss,
@@ -34,6 +34,8 @@ export class ChromiumWindow implements ShellWindow {
   readonly #shell: ShellOptions;
   readonly #events = new Emitter<News>();
   readonly #stateReader = new CoalescingRunner(() => this.#readState());
+  /** The desktop takes its time with each, and the last wish counts. */
+  readonly #appearances = new SerialQueue();
   /** Settles when the window shows its page; a new one after the browser was lost. */
   #shown = expectedFrame();
   #targetId: string | undefined;
@@ -94,20 +96,24 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async show(): Promise<void> {
-    const frame = await this.#shown.promise;
-    if (this.#needsPage) await this.reload();
-    await frame.reveal();
-    this.#noteShown();
+    await this.#appearances.run(async () => {
+      const frame = await this.#shown.promise;
+      if (this.#needsPage) await this.reload();
+      await frame.reveal();
+      this.#noteShown();
+    });
     await this.#stateReader.request();
   }
 
-  async hide(): Promise<void> {
-    const frame = await this.#shown.promise;
-    if (this.#isHidden) return;
-    this.#isHidden = true;
-    this.#emit('visibility', false);
-    await frame.withdraw();
-    this.#isWithdrawn = true;
+  hide(): Promise<void> {
+    return this.#appearances.run(async () => {
+      const frame = await this.#shown.promise;
+      if (this.#isHidden) return;
+      this.#isHidden = true;
+      this.#emit('visibility', false);
+      await frame.withdraw();
+      this.#isWithdrawn = true;
+    });
   }
 
   async setState(state: WindowState): Promise<void> {
