@@ -26,7 +26,6 @@ export interface BrowserOptions extends FlagOptions {
 
 const START_TIMEOUT_MS = 30_000;
 const NEXT_START_MS = 200;
-const WINDOW_TIMEOUT_MS = 3000;
 const END_TIMEOUT_MS = 5000;
 const LAST_WORDS_MS = 50;
 /** The codes with which the program ends when the browser that runs already has taken the request. */
@@ -152,7 +151,7 @@ export class Browser {
       const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true });
       const { windowId } = await this.session.send('Browser.getWindowForTarget', { targetId });
       const display = this.#display;
-      const window = caught && (await boundedWait(caught, WINDOW_TIMEOUT_MS).catch(() => undefined));
+      const window = caught && (await boundedWait(caught, START_TIMEOUT_MS).catch(() => undefined));
       return new BrowserWindow({
         browser: this.session,
         page: this.#pipe.page(sessionId),

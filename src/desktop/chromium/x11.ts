@@ -38,6 +38,8 @@ const UNMAP_NOTIFY = 18;
 const CLIENT_MESSAGE = 33;
 const MINIMUM_SIZE_FLAG = 16;
 const MAIN_BUTTON = 256;
+/** A display that went away answers nothing; that of a busy computer takes its time. */
+const ANSWER_TIMEOUT_MS = 30_000;
 
 /** Nothing when the display has no window manager: without one there is neither a title bar nor a hidden window. */
 export async function connectToDisplay(name: string): Promise<XDisplay | undefined> {
@@ -119,7 +121,9 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
       event.writeUInt32LE(root, 4);
       event.writeUInt32LE(window, 8);
       await tellWindowManager(event);
-      for (let attempt = 0; attempt < 50 && (await read(window, 'WM_STATE')).length > 0; attempt++) await delay(10);
+      // Some window managers take the state away, others write a zero there.
+      const isManaged = async (): Promise<boolean> => (await read(window, 'WM_STATE')).some((byte) => byte > 0);
+      for (let attempt = 0; attempt < 500 && (await isManaged()); attempt++) await delay(10);
       // The window manager has forgotten the window. What stands here tells the page that nobody sees it, and a later
       // `show` how large the window was.
       const hidden = bytesOf(await atom('_NET_WM_STATE_HIDDEN'));
@@ -155,11 +159,10 @@ export async function connectToDisplay(name: string): Promise<XDisplay | undefin
   };
 }
 
-/** A display that went away answers nothing. */
 const answerOf = <Result>(ask: (reply: Reply<Result>) => void): Promise<Result> =>
   boundedWait(
     new Promise((resolve, reject) => ask((error, result) => (error ? reject(error) : resolve(result)))),
-    5000,
+    ANSWER_TIMEOUT_MS,
   );
 
 /** Any question shows that the display has read everything before it. */
