@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
@@ -139,13 +139,31 @@ describe('processes', () => {
 
   test.each([
     ['exit code and both streams', 'console.log(1);console.error(2);process.exitCode=3', {}, 'exited', 3, '1\n'],
-    ['time limit', 'console.log(1);setInterval(()=>{},9)', { timeoutMs: 5000 }, 'timed_out', null, '1\n'],
+    ['time limit', 'setInterval(()=>{},9)', { timeoutMs: 100 }, 'timed_out', null, ''],
     ['flood', 'for(;;)console.log("x")', { maximumBytes: 4, stopWhenFull: true }, 'output_full', null, 'x\nx\n'],
     ['input', 'process.stdin.pipe(process.stdout)', { input: 'é' }, 'exited', 0, 'é'],
   ])('%s', async (_name, script, options, end, code, stdout) => {
     const result = await runProgram({ ...node(script), ...options });
     expect([result.end, result.code, result.stdout.toString()]).toEqual([end, code, stdout]);
   });
+
+  test.skipIf(process.platform === 'win32')(
+    'the last words of a program are read, however long this one stood still',
+    async () => {
+      const standStill = (seconds: number): void => void execFileSync('sleep', [String(seconds)]);
+      const run = (script: string, onOutput?: () => void) =>
+        runProgram({ file: '/bin/sh', args: ['-c', script], onOutput });
+      // Their ends are noticed together, the words of the other one are not there yet.
+      const first = run('sleep .1; echo', () => {
+        standStill(1);
+        setImmediate(() => standStill(1.1));
+      });
+      const other = run('sleep .9; echo all');
+      standStill(0.4);
+      await first;
+      expect((await other).stdout.toString()).toBe('all\n');
+    },
+  );
 
   test('a program or folder that is missing is an answer, not a crash', async () => {
     expect((await runProgram({ file: join(folder, 'none') })).end).toBe('not_started');

@@ -29,8 +29,12 @@ export interface ProgramResult {
   error?: Error;
 }
 
-/** Descendants that inherited the output streams may hold them open; the result does not wait longer for them. */
+/** Descendants that inherited the output streams may hold them open; nobody waits longer for them. */
 const STREAMS_AFTER_EXIT_MS = 1000;
+
+/** What the program itself said last has been read by then, even if this one stood still all that time. */
+export const afterLastOutput = (task: () => void): (() => void) =>
+  systemClock.after(STREAMS_AFTER_EXIT_MS, () => void setImmediate(task));
 
 /** Runs a program to its end, without a shell and within limits. Never rejects; leaves no process behind. */
 export function runProgram(run: ProgramRun): Promise<ProgramResult> {
@@ -79,7 +83,7 @@ export function runProgram(run: ProgramRun): Promise<ProgramResult> {
     });
     child.on('exit', (code, exitSignal) => {
       cleanUps.push(
-        systemClock.after(STREAMS_AFTER_EXIT_MS, () => {
+        afterLastOutput(() => {
           child.stdout.destroy();
           child.stderr.destroy();
           if (end === 'exited') settle(code, exitSignal);

@@ -2,6 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { boundedWait, type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { endWithThisProgram } from './orphan-watch.ts';
 import { asTreeRoot, groupsBelow, signalTree, stopProcessTree } from './process-tree.ts';
+import { afterLastOutput } from './run-program.ts';
 
 export interface ProcessEnd {
   exitCode: number | null;
@@ -12,8 +13,6 @@ export interface ProcessEnd {
 
 const CLOSE_MS = 5000;
 const KILL_MS = 5000;
-/** Somebody may have inherited its pipes and keep them open. */
-const OUTPUT_AFTER_EXIT_MS = 1000;
 /** The waits between the looks at a program that has fallen silent; a shell may take a while to start. */
 const LOOK_WAITS_MS = [500, 1500, 6000];
 
@@ -40,7 +39,7 @@ export class StartedProgram {
       });
       child.on('exit', () => {
         void stopProcessTree(child, { graceMs: 0 });
-        systemClock.after(OUTPUT_AFTER_EXIT_MS, () => {
+        afterLastOutput(() => {
           child.stdout.destroy();
           child.stderr.destroy();
         });
