@@ -2,7 +2,6 @@ import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest';
-import { delay } from '#app-shared/base/clock.ts';
 import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { type FakeCodexFault, installFakeCodex } from '#dev/agents/fake-codex.ts';
 import { impatientClock } from '#dev/agents/impatient-clock.ts';
@@ -74,7 +73,7 @@ describe('starting', () => {
   it('is called off by a close', async () => {
     const start = manager.startSession(await options('a', ['hang_at_start']));
     const outcome = expect(start).rejects.toThrow('Codex app-server exited');
-    await delay(50);
+    await expect.poll(() => manager.bindNativeSession('a', 'thread')).toBeUndefined();
     await manager.closeAll();
     await outcome;
   });
