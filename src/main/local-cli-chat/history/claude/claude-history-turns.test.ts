@@ -138,6 +138,7 @@ describe('what begins a turn', () => {
   const command = (name: string, args = '') =>
     `<command-name>${name}</command-name>\n<command-message>x</command-message>\n<command-args>${args}</command-args>`;
   const output = '<local-command-stdout>Set</local-command-stdout>';
+  const inTerminal = (uuid: string, content: string) => ({ type: 'system', subtype: 'local_command', uuid, content });
   const answer = assistant('a', [text('Yes')], end);
   const nothing = assistant('n', [text('No response requested.')], { model: '<synthetic>' });
   const notice = '<task-notification><task-id>t</task-id><status>completed</status></task-notification>';
@@ -154,6 +155,16 @@ describe('what begins a turn', () => {
       'a command and its output',
       [user('c', command('/cost')), user('o', output)],
       ['c: completed local_command [user_message, final answer]'],
+    ],
+    [
+      'a command for the shell, typed in a terminal',
+      [user('c', '<bash-input>ls</bash-input>'), user('o', '<bash-stdout>a</bash-stdout><bash-stderr></bash-stderr>')],
+      ['c: completed local_command [user_message, final answer]'],
+    ],
+    [
+      'another command typed in a terminal',
+      [ask, answer, inTerminal('c', command('/context')), inTerminal('o', output)],
+      ['ask: completed human [user_message, final answer]', 'c: completed local_command [user_message, final answer]'],
     ],
     [
       'a command that was sent again',
@@ -223,6 +234,7 @@ describe('what the user wrote', () => {
       ['Look', { file: 'my report.pdf' }],
     ],
     [`@/${'deep/'.repeat(200)}end`, [{ file: 'end' }]],
+    ['<bash-input>ls -l</bash-input>', ['!ls -l']],
     ['', []],
   ])('%j', async (content, parts) => expect(await partsOf(content)).toEqual(parts));
 

@@ -208,13 +208,14 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     if (!isLocal && !isPrompt) return false;
     const text = onlyTextOf(record) ?? '';
     const uuid = uuidOf(record);
-    const isModelSwitch = isPrompt && /^\/model(?: |$)/.test(parseCommandTags(text) ?? '');
+    const command = parseCommandTags(text);
+    const isModelSwitch = /^\/model(?: |$)/.test(command ?? '');
     if (isModelSwitch) {
       this.#close();
       if (uuid) this.#modelSwitches.add(uuid);
       return true;
     }
-    if (isLocal && parseLocalSlashCommand(text)) {
+    if (isLocal && (command ?? parseLocalSlashCommand(text))) {
       this.#beginWithPrompt(record, 'local_command');
       return true;
     }

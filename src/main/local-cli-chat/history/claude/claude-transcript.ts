@@ -145,7 +145,7 @@ export const isTextMessage = (record: JsonObject): boolean =>
 /** Nothing has to follow: the agent has spoken, or a command has been carried out. */
 export function isEndOfAnswer(record: JsonObject): boolean {
   const { content } = objectIn(record.message);
-  if (record.type === 'user') return isText(content) && /^\s*<(?:local-)?command-/.test(content);
+  if (record.type === 'user') return isText(content) && /^\s*<(?:(?:local-)?command-|bash-std)/.test(content);
   const callsTool = blocksOf(record).some(({ type }) => type === 'tool_use');
   return isText(content) || (holdsText(content) && !callsTool);
 }
@@ -155,7 +155,8 @@ export const isToolResultMessage = (record: JsonObject): boolean =>
 
 export function isLocalCommandRecord({ type, subtype, content }: JsonObject): boolean {
   if (type !== 'system' || subtype !== 'local_command' || !isText(content)) return false;
-  return Boolean(parseLocalSlashCommand(content) ?? parseLocalCommandOutput(content));
+  const isInParts = /^\s*<command-(?:name|message|args)>/.test(content);
+  return isInParts || Boolean(parseLocalSlashCommand(content) ?? parseLocalCommandOutput(content));
 }
 
 export function isVisibleUserPrompt(record: JsonObject): boolean {

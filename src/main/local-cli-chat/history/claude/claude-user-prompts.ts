@@ -109,8 +109,10 @@ export function claudeCommandText(record: JsonObject, skillNames?: SkillNames): 
   return text === undefined ? undefined : (parseCommandTags(text, skillNames) ?? parseLocalSlashCommand(text));
 }
 
-/** Claude Code stores a command in parts. */
+/** Claude Code stores a command in parts, and one for the shell, which is typed with "!" in a terminal, as one. */
 export function parseCommandTags(text: string, skillNames?: SkillNames): string | undefined {
+  const shellCommand = /^<bash-input>([^]*)<\/bash-input>$/.exec(text)?.[1];
+  if (shellCommand) return `!${shellCommand}`;
   const elements = elementsIn(text, 'command-');
   const parts = new Map(elements);
   const isComplete = [...parts.keys()].every((name) => /^command-(?:name|message|args)$/.test(name));

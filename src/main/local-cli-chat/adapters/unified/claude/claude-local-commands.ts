@@ -1,4 +1,5 @@
 /** Slash commands that Claude Code answers by itself, without a model. */
+import { stripVTControlCharacters } from 'node:util';
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import { type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
 import type { TurnEvidence } from '../runtime-inputs.ts';
@@ -17,7 +18,18 @@ export interface LocalCommandOutput {
 
 export function parseLocalCommandOutput(text: string): LocalCommandOutput | undefined {
   const [, stream, output = ''] = /^\s*<local-command-(stdout|stderr)>([^]*?)<\/local-command-\1>\s*$/.exec(text) ?? [];
-  return stream === 'stdout' || stream === 'stderr' ? { stream, text: output.trim() } : undefined;
+  if (stream === 'stdout' || stream === 'stderr') return { stream, text: stripVTControlCharacters(output).trim() };
+  const printed = parseShellOutput(text);
+  return printed === undefined ? undefined : { stream: 'stdout', text: printed && `\`\`\`\`\n${printed}\n\`\`\`\`` };
+}
+
+/** Of a command that the user has run in the terminal with "!". */
+function parseShellOutput(text: string): string | undefined {
+  const [opening, border, closing] = ['<bash-stdout>', '</bash-stdout><bash-stderr>', '</bash-stderr>'] as const;
+  const told = text.trim();
+  if (!told.startsWith(opening) || !told.endsWith(closing)) return undefined;
+  const streams = told.slice(opening.length, -closing.length).split(border);
+  return stripVTControlCharacters(streams.filter(Boolean).join('\n')).trimEnd();
 }
 
 export const isLocalCommandAssistant = ({ local_command_source: source }: JsonObject): boolean =>
