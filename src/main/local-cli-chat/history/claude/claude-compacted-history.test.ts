@@ -156,6 +156,20 @@ describe('compactions', () => {
     ]);
   });
 
+  test('what was typed in a terminal while the agent worked is kept', () => {
+    const typed = { type: 'queued_command', prompt: 'And that', origin: { kind: 'human' }, source_uuid: 'typed' };
+    const stored = [
+      user('ask', null),
+      attachment('queued', 'ask', typed),
+      assistant('answer', 'queued'),
+      system('boundary', null, 'compact_boundary', { logicalParentUuid: 'answer' }),
+      user('summary', 'boundary', 'summary', summary),
+    ];
+    const rebuilt = rebuildAcrossCompaction(stored.slice(-2), new ClaudeTranscript(stored));
+    expect(rebuilt[1]).toMatchObject({ type: 'user', uuid: 'typed', message: { role: 'user', content: 'And that' } });
+    expect(rebuilt).toHaveLength(5);
+  });
+
   test('tools that were called together keep their results', () => {
     const call = { id: 'msg', content: [{ type: 'tool_use' }] };
     const result = [{ type: 'tool_result' }];

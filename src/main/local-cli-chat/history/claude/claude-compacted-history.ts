@@ -26,6 +26,7 @@ import {
   timeOfRecord,
   uuidOf,
   withSnakeCaseKeys,
+  withTypedMeanwhile,
 } from './claude-transcript.ts';
 
 const STOP_HOOK_COMPLETED = '__varluneStopHookCompleted';
@@ -56,7 +57,7 @@ function boundaryIn(visible: readonly unknown[]): string | undefined {
 export function rebuildAcrossCompaction(visible: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const boundary = boundaryIn(visible) ?? fail('claude_compaction_boundary_missing');
   const chain = withParallelTools(chainBefore(boundary, transcript), transcript.records);
-  const kept = chain.filter(isPartOfConversation).map(withSnakeCaseKeys);
+  const kept = chain.map(withTypedMeanwhile).filter(isPartOfConversation).map(withSnakeCaseKeys);
   const before = insertQueuedPrompts(kept, new ClaudeTranscript(chain), transcript.absorbedPrompts);
   const shown = new Set<string>();
   return [...before, ...visible].filter((record) => {

@@ -243,6 +243,14 @@ export function queuedPromptAsUser(record: JsonObject): JsonObject | undefined {
   return writtenBy && { ...record, type: 'user', origin: writtenBy, message: { role: 'user', content } };
 }
 
+/** What the user has typed in a terminal while the agent worked is stored beside the conversation. */
+export function withTypedMeanwhile(record: JsonObject): JsonObject {
+  const { type, prompt, origin, source_uuid: ownUuid } = objectIn(record.attachment);
+  const isTyped = record.type === 'attachment' && type === 'queued_command' && objectIn(origin).kind === 'human';
+  if (!isTyped || !prompt) return record;
+  return { ...record, type: 'user', uuid: ownUuid ?? record.uuid, message: { role: 'user', content: prompt } };
+}
+
 export const isTaskNotification = (prompt: JsonObject | undefined): boolean =>
   objectIn(prompt?.origin).kind === 'task-notification';
 
