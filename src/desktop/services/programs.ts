@@ -13,7 +13,10 @@ export interface ProgramOptions {
   readonly input?: string;
 }
 
-/** Runs a program without a shell to its end, which may wait for the user. Fails only when it does not start. */
+/**
+ * Runs a program without a shell to its end, which may wait for the user: a dialog goes with this program, though. Fails
+ * only when it does not start.
+ */
 export function runProgram(
   program: string,
   args: readonly string[],
@@ -21,7 +24,10 @@ export function runProgram(
 ): Promise<ProgramEnd> {
   return new Promise((resolve, reject) => {
     const options = { env: environment, windowsHide: true };
+    const end = (): void => void child.kill();
+    process.once('exit', end);
     const child = execFile(program, args, options, (error, output, errorOutput) => {
+      process.off('exit', end);
       if (!error) resolve({ exitCode: 0, output, errorOutput });
       else if (typeof error.code === 'number') resolve({ exitCode: error.code, output, errorOutput });
       else reject(error);

@@ -39,6 +39,7 @@ function start(operations: LocalCliChatOperations = {}) {
     clearPendingForWindow: vi.fn<(closed: object) => unknown>(),
     stopAll: vi.fn<() => unknown>(),
   };
+  const desktop = new FakeDesktop();
   const host = new LocalCliChatHost({
     channels,
     mainWindow: {
@@ -47,7 +48,7 @@ function start(operations: LocalCliChatOperations = {}) {
       onDocumentEnd: (listener) => documentEnd.on(listener),
     },
     isTrustedFrameUrl: createPageOriginMatcher('https://varlune.invalid/'),
-    desktop: new FakeDesktop(),
+    desktop,
     diagnostics: noopLocalCliDiagnostics,
     revisions: { current: () => 40, next: () => 41 },
     clock,
@@ -72,7 +73,7 @@ function start(operations: LocalCliChatOperations = {}) {
       accessToken: 'token',
     });
   const signOut = () => page.syncAuthenticationState({ state: 'unauthenticated' });
-  return { clock, window, host, services, documentEnd, connect, line, page, signIn, signOut };
+  return { clock, window, host, desktop, services, documentEnd, connect, line, page, signIn, signOut };
 }
 
 const codeOf = (answer: unknown): string | undefined => (answer as { error?: { code?: string } }).error?.code;
@@ -207,6 +208,16 @@ describe('the end of a sign-in', () => {
     rename.resolve();
     expect(codeOf(await renamed)).toBe('authentication_required');
     await leaving;
+  });
+
+  test('does not wait for what the user may choose in a dialog', async () => {
+    const { desktop, host, page, signIn } = start();
+    const open = vi.spyOn(desktop.dialogs, 'open').mockReturnValue(new Promise(() => {}));
+    await signIn();
+    const choice = page.selectWorkingDirectory();
+    await expect.poll(() => open.mock.calls).toHaveLength(1);
+    await host.stopAll();
+    expect(codeOf(await choice)).toBe('authentication_required');
   });
 
   test('is complete after 15 seconds, whatever hangs or fails', async () => {

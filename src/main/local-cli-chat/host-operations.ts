@@ -1,3 +1,4 @@
+import { unlessAborted } from '#app-shared/base/abort.ts';
 import { hostLocale, message } from '#app-shared/messages/messages.ts';
 import { type DesktopServices, DialogUnavailableError } from '#desktop/services/index.ts';
 import { LocalCliOperationError, succeeded } from '#shared-types/local-cli-chat/errors.ts';
@@ -16,9 +17,12 @@ export interface HostOperationsOptions {
 /** What the host does for the page by itself. */
 export const createHostOperations = ({ desktop, diagnostics }: HostOperationsOptions) =>
   ({
-    async selectWorkingDirectory() {
+    async selectWorkingDirectory({ lease: { signal } }) {
       const title = message(hostLocale(desktop.locale), 'localCliChat.chooseWorkingDirectory');
-      const [chosen] = await desktop.dialogs.open({ title, select: 'folder' }).catch((error: unknown) => {
+      const choice = desktop.dialogs.open({ title, select: 'folder' });
+      // The end of the sign-in or of the program does not wait for the user.
+      const [chosen] = await unlessAborted(signal, choice).catch((error: unknown) => {
+        if (signal.aborted) return [];
         if (!(error instanceof DialogUnavailableError)) throw error;
         throw new LocalCliOperationError('process', 'file_dialog_unavailable');
       });

@@ -1,6 +1,7 @@
 /** The skills that both agents find in the user's home. */
 import { tmpdir } from 'node:os';
 import type { PageRequest, PageResponse } from '#desktop/index.ts';
+import { unlessAborted } from '#app-shared/base/abort.ts';
 import { hostLocale, message } from '#app-shared/messages/messages.ts';
 import { succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SkillErrorCode } from '#shared-types/skills.ts';
@@ -50,12 +51,13 @@ export function startSkills(
     listSkills: (wanted, request) => answer(() => service.listSkills(request, wanted)),
     inspectFolderImport: ({ replacement }, request) =>
       answer(async () => {
-        const paths = await selectFolders();
+        const paths = await unlessAborted(request.lease.signal, selectFolders());
         return paths.length > 0 ? service.inspectFolders(request, paths, { replacement }) : undefined;
       }),
     inspectArchiveImport: ({ replacement, archivePath }, request) =>
       answer(async () => {
-        const [path] = archivePath === undefined ? await selectArchive() : [archivePath];
+        const [path] =
+          archivePath === undefined ? await unlessAborted(request.lease.signal, selectArchive()) : [archivePath];
         return path === undefined ? undefined : service.inspectFile(request, path, { replacement });
       }),
     inspectGitHubImport: ({ replacement, repositoryUrl }, request) =>
