@@ -162,6 +162,25 @@ it('a popover takes the keyboard, keeps beside its trigger and gives the keyboar
   expect([focused(), document.querySelector('[role=dialog]')]).toEqual(['Notices', null]);
 });
 
+it('a button that is busy with what was chosen in its menu gets the keyboard when it is done', async () => {
+  const anchor = document.createElement('button');
+  document.body.append(anchor);
+  anchor.focus();
+  const popover = mount(UiPopover, {
+    ...onPage,
+    props: { open: true, anchor, role: 'menu' },
+    slots: { default: '<button>Show in folder</button>' },
+  });
+  await settle();
+  document.querySelector<HTMLElement>('.ui-popup button')?.focus();
+  anchor.disabled = true;
+  const focus = vi.spyOn(anchor, 'focus');
+  await popover.setProps({ open: false });
+  expect(focus).not.toHaveBeenCalled();
+  anchor.disabled = false;
+  await vi.waitFor(() => expect(focus).toHaveBeenCalled());
+});
+
 it('letters typed in a row find the name that begins with them, the same letter again the next one', async () => {
   const options = ['Opus', 'Sonnet 5', 'Sonnet 4', 'Sol'].map((label) => ({ value: label, label }));
   const select = mount(UiSelect, { ...onPage, props: { options, modelValue: 'Opus' } });
