@@ -1,4 +1,5 @@
 import { getFontEmbedCSS } from 'html-to-image';
+import { delay } from '#app-shared/base/clock.ts';
 
 /** Sharp on dense screens, and no larger than needed on the densest. */
 const MOST_PIXELS_PER_POINT = 2;
@@ -11,6 +12,12 @@ const heldFonts = new Map<string, Promise<FontFace>>();
 /** The element as it is drawn, as a PNG. */
 export async function renderShareImage(element: HTMLElement): Promise<Uint8Array> {
   await document.fonts?.ready;
+  await waitForImages(element);
+  // Diagrams, and pictures from the disk, come after the words.
+  while (element.querySelector('[aria-busy="true"]')) {
+    await delay(50);
+    await waitForImages(element);
+  }
   await waitForImages(element);
   const { offsetWidth: width, offsetHeight: height } = element;
   const wanted = Math.min(MOST_PIXELS_PER_POINT, Math.max(1, devicePixelRatio || 1));
@@ -45,7 +52,8 @@ const load = (address: string): Promise<HTMLImageElement> =>
  */
 async function vectorOf(element: HTMLElement): Promise<string> {
   const copy = element.cloneNode(true) as HTMLElement;
-  copy.style.minHeight = `${element.offsetHeight}px`;
+  const { offsetWidth: width, offsetHeight: height } = element;
+  copy.style.minHeight = `${height}px`;
   await Promise.all([...copy.querySelectorAll('img')].map(takeAlong));
   const style = document.createElement('style');
   const fonts = await getFontEmbedCSS(element);
@@ -61,8 +69,8 @@ async function vectorOf(element: HTMLElement): Promise<string> {
   for (const { name, value } of page.attributes) root.setAttribute(name, value);
   const frame = document.createElementNS(SVG, 'foreignObject');
   for (const box of [root, frame]) {
-    box.setAttribute('width', String(element.offsetWidth));
-    box.setAttribute('height', String(element.offsetHeight));
+    box.setAttribute('width', String(width));
+    box.setAttribute('height', String(height));
   }
   frame.append(page);
   root.append(frame);
