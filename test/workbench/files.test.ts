@@ -135,7 +135,7 @@ test('a long answer is saved as a picture in its full size', async () => {
     .click(PATIENT);
   surroundings.choosePath(file);
   await press('Download locally');
-  await page.getByText('Image saved').waitFor({ timeout: 60_000 });
+  await page.getByText('Image saved').waitFor(PATIENT);
   const picture = readFileSync(file);
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20) > 16_384]).toEqual([768, true]);
 });
