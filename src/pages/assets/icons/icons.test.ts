@@ -17,6 +17,7 @@ describe('sanitizeSkinSvg', () => {
     ['an event handler', svg('', 'onload="run()"')],
     ['a paint from elsewhere', svg('<path fill="URL (#a)"/>')],
     ['a style that loads', svg('<path style="fill: url(http://host/a)"/>')],
+    ['an address in the escapes of a style', svg(String.raw`<path style="mask: \75 rl(\2f\2f host/a)"/>`)],
     ['a script address in pieces', svg('<a href="java&#10;script:run()"/>')],
     ['a name that the page reads as its own element', svg('<desc><meta http-equiv="refresh" content="0"/></desc>')],
     ['an element of the page', svg('<img xmlns="http://www.w3.org/1999/xhtml" src="x"/>')],

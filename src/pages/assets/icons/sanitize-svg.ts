@@ -16,7 +16,8 @@ const drawingElements = new Set(
   ).split(' '),
 );
 const referenceAttributes = new Set('href xlink:href src filter mask clip-path fill stroke style'.split(' '));
-const unsafeValue = /url\s*\(|javascript\s*:|data\s*:\s*text\/html|\/\//i;
+/** With a backslash an address can be written in signs that are not searched for. */
+const unsafeValue = /\\|url\s*\(|javascript\s*:|data\s*:\s*text\/html|\/\//i;
 const classRule = /((?:\.[a-z_][\w-]*\s*,\s*)*\.[a-z_][\w-]*)\s*\{([^{}]*)\}/gi;
 
 /**
