@@ -110,7 +110,9 @@ export function isSafeSkinValue(value: string): boolean {
   return (
     [value, text].every((form) => !/[\u0000-\u001f\u007f]/.test(form) && !forbiddenText.test(form)) &&
     isBalanced(value) &&
-    [...text.matchAll(/([\w-]*)\s*\(/g)].every(([, name]) => !name || knownFunctions.has(name.toLowerCase()))
+    [...text.matchAll(/([\w-]+)\s*(\(?)/g)].every(
+      ([, name, bracket]) => !bracket || knownFunctions.has(name!.toLowerCase()),
+    )
   );
 }
 
