@@ -1,5 +1,6 @@
 import { isChineseLocale } from '#app-shared/base/text.ts';
-import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
+import { hostLocale, message } from '#app-shared/messages/messages.ts';
+import type { ResultEnvelope, UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import type { SessionHistory } from '#shared-types/local-cli-chat/listings.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -41,11 +42,19 @@ export async function buildCompletionNotice(
   const texts = isChineseLocale(locale) ? CHINESE : ENGLISH;
   const title = (await sources.resolveTitle(accountId, session))?.trim();
   if (status === 'failed') {
-    const body = noticeBodyText(error?.message, texts.failedBody);
+    const body = noticeBodyText(error && wordsOf(error, locale), texts.failedBody);
     return { accountId, session, title: title || texts.failedTitle, body };
   }
   const body = noticeBodyText(await findAnswer(sources, accountId, session, turnId), texts.completedBody);
   return { accountId, session, title: title || texts.completedTitle, body };
+}
+
+/** Most failures bring no other words than their code, which has a text of its own. */
+function wordsOf(error: UnifiedError, locale: string): string | undefined {
+  if (error.message !== error.code) return error.message;
+  const key = `localCliChat.errors.${error.code}`;
+  const text = message(hostLocale(locale), key);
+  return text === key ? undefined : text;
 }
 
 /** The session may have begun its next turn already; then only its history still knows this one. */

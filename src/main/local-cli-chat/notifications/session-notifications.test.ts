@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { ManualClock, settled } from '#app-shared/base/manual-clock.ts';
+import { zhHansMessages } from '#app-shared/messages/messages.ts';
 import type { ShellWindow } from '#desktop/index.ts';
 import { FakeDesktop } from '#desktop/services/fakes.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
@@ -121,6 +122,9 @@ test('a turn that ends unseen marks its session and tells what came of it', asyn
   await look({ ...SESSION, nativeSessionId: 's2' }, 'zh-Hans');
   notifications.observe(turnEnd('t4', { status: 'failed' }));
   expect(await nextNotice()).toEqual(['本地任务失败', 'Claude 未能完成本地任务。']);
+
+  notifications.observe(turnEnd('t5', { status: 'failed', error: errorResult('upstream_service_unavailable').error }));
+  expect(await nextNotice()).toEqual(['本地任务失败', zhHansMessages.localCliChat.errors.upstream_service_unavailable]);
 });
 
 test('nothing is said of turns that were stopped, seen or told before, nor of Codex', async () => {
