@@ -44,6 +44,7 @@ export class UpdateCoordinator {
   #isStarted = false;
   /** Aborted when the program begins to end. What began before has no say afterwards. */
   #exit = new AbortController();
+  #endRetryWait = (): void => {};
   #cancelStartupCheck = (): void => {};
   #cancelPeriodicCheck = (): void => {};
 
@@ -76,7 +77,9 @@ export class UpdateCoordinator {
     return this.#activeCheck;
   }
 
+  /** Whoever asks for the next attempt need not wait until it would begin by itself. */
   retryDownload(): Promise<UpdateState> {
+    this.#endRetryWait();
     return this.checkNow('retry');
   }
 
@@ -153,7 +156,8 @@ export class UpdateCoordinator {
         const failure = { errorMessage: errorMessage(error) };
         if (attempt >= maxAttempts || exit.aborted) return this.#patch({ status: 'failed', ...failure });
         this.#patch({ status: 'retry_wait', nextRetryAt: this.#timeIn(RETRY_DELAY_MS), ...failure });
-        await unlessAborted(exit, delay(RETRY_DELAY_MS, this.#clock)).catch(() => {});
+        const askedFor = new Promise<void>((resolve) => (this.#endRetryWait = resolve));
+        await unlessAborted(exit, Promise.race([delay(RETRY_DELAY_MS, this.#clock), askedFor])).catch(() => {});
       }
     }
   }

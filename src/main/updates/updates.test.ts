@@ -97,6 +97,16 @@ test('a download gets three attempts five minutes apart, and then a button', asy
   expect(checkUpdate).not.toHaveBeenCalled();
 });
 
+test('who asks for a failed download again gets it at once, not when the next attempt is due', async () => {
+  const { coordinator, clock, checkUpdate, downloadUpdate } = createCoordinator();
+  checkUpdate.mockResolvedValue(newer);
+  downloadUpdate.mockRejectedValueOnce(new Error('idle'));
+  coordinator.start();
+  await clock.advance(10_000);
+  expect(coordinator.getState().status).toBe('retry_wait');
+  expect(await coordinator.retryDownload()).toMatchObject({ status: 'ready', attempt: 2, nextRetryAt: null });
+});
+
 test('an exit ends what waits; when it fails, everything goes on as before', async () => {
   const { coordinator, maintenance, clock, checkUpdate, downloadUpdate } = createCoordinator();
   checkUpdate.mockReturnValueOnce(new Promise(() => {}));
