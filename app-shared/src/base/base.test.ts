@@ -118,6 +118,14 @@ test('what nobody wants any more is given up once, and what it brings later is d
   expect(await work).toBe('done');
 });
 
+test('a limit that passed while everything stood still leaves time for the answer', async () => {
+  const { promise: answer, resolve } = gate();
+  const waiting = boundedWait(answer, 10);
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2100);
+  setTimeout(resolve, 100, 'here');
+  expect(await waiting).toBe('here');
+});
+
 test('a very long timer does not fire at once', async () => {
   let fired = false;
   const cancel = systemClock.after(2 ** 33, () => (fired = true));

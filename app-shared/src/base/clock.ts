@@ -8,14 +8,27 @@ export interface Clock {
 /** Longer waits overflow the runtime's own timers and would fire at once. */
 const LONGEST_TIMER = 2 ** 31 - 1;
 
+/** A timer comes so late only where the computer has slept or the program stood still. */
+const STOOD_STILL_MS = 2000;
+const CATCH_UP_MS = 1000;
+
 export const systemClock: Clock = {
   now: () => Date.now(),
   after(ms, task) {
     let timer: ReturnType<typeof setTimeout>;
+    const set = (step: number, then: () => void): void => {
+      timer = setTimeout(then, step);
+      (timer as { unref?: () => void }).unref?.();
+    };
     const wait = (left: number): void => {
       const step = Math.min(Math.max(left, 0), LONGEST_TIMER);
-      timer = setTimeout(() => (left > step ? wait(left - step) : task()), step);
-      (timer as { unref?: () => void }).unref?.();
+      const due = performance.now() + step;
+      set(step, () => {
+        if (left > step) return wait(left - step);
+        // An answer that has arrived meanwhile, or whose sender slept too, must not count as missing.
+        if (performance.now() - due > STOOD_STILL_MS) set(CATCH_UP_MS, task);
+        else task();
+      });
     };
     wait(ms);
     return () => clearTimeout(timer);
