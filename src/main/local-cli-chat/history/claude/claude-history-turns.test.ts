@@ -214,6 +214,7 @@ describe('what begins a turn', () => {
     [[{ type: 'image' }], {}, 'visible_prompt'],
     [[{ type: 'other' }], {}, 'ignored_control'],
     ['Base directory for this skill: /s', {}, 'ignored_control'],
+    ['Base directory for this skill: /s', { promptSource: 'sdk' }, 'visible_prompt'],
     ['<local-command-caveat>x</local-command-caveat>', {}, 'ignored_control'],
   ])('%j with %j is a %s', (content, more, kind) => {
     expect(classifyClaudeUserPrompt(user('u', content, more))).toBe(kind);
