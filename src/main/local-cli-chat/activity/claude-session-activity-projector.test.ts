@@ -56,6 +56,14 @@ test('a subagent in the background runs on after its call, and a notification en
   expect(projector.getNativeToolUseId(idOf('subagent', 'tool-1'))).toBe('tool-1');
 });
 
+test('a subagent that was waited for tells the same when only its result is stored', () => {
+  const { read, summary } = session(false);
+  const result = { status: 'completed', content: [{ type: 'text', text: 'Found it' }], totalDurationMs: 5 };
+  read(calls(['tool-1', 'Agent', { prompt: 'Look' }]), returns('tool-1', { ...result, totalTokens: 12 }));
+  const outcome = { resultSummary: 'Found it', durationMs: 5, usage: { totalTokens: 12 } };
+  expect(summary().subagents).toMatchObject([{ status: 'completed', mode: 'foreground', ...outcome }]);
+});
+
 test('a stored workflow is the task that it was live, although its start is not stored', () => {
   const started = { taskId: 'task-1', taskType: 'local_workflow', summary: 'Checks two things' };
   const call = calls(['tool-1', 'Workflow']);

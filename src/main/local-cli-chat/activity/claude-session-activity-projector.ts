@@ -3,7 +3,7 @@ import { type ClaudeToolResult, claudeToolResultStatus } from '../adapters/claud
 import type { ClaudeEventOf, ClaudeNativeEvent } from '../adapters/claude/index.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
 import { publicSkillLabel, type ResolveSkillDisplayName } from '../adapters/claude/claude-skill-identity.ts';
-import { present } from '../adapters/native-values.ts';
+import { countIn, present } from '../adapters/native-values.ts';
 import {
   ActivityCounter,
   type ActivityRecord,
@@ -15,6 +15,7 @@ import {
   type ToolCall,
 } from './activity-records.ts';
 import {
+  activityMessageText,
   backgroundTaskIdIn,
   DESCRIPTION,
   NATIVE_ID,
@@ -244,7 +245,7 @@ export class ClaudeSessionActivityProjector {
     const goesOn = backgroundId || result.status === 'async_launched' || result.status === 'remote_launched';
     if (!goesOn) {
       const completedAt = nativeTimestamp(raw) ?? activity.completedAt;
-      this.#work.put({ ...known, status, stoppable: false, completedAt });
+      this.#work.put({ ...known, ...outcomeIn(result, activity), status, stoppable: false, completedAt });
       return;
     }
     const nativeTaskId = isLive ? (backgroundId ?? activity.nativeTaskId) : activity.nativeTaskId;
@@ -442,3 +443,13 @@ export class ClaudeSessionActivityProjector {
 
 const agentIdIn = (native: JsonObject): string | undefined =>
   normalizeActivityText(native.agent_id ?? native.agentId, NATIVE_ID);
+
+/** What the result of a subagent tells of it: a stored session has no other news of one that was waited for. */
+function outcomeIn({ content, totalDurationMs, totalTokens }: JsonObject, known: ActivityRecord) {
+  const tokens = countIn(totalTokens);
+  return {
+    resultSummary: activityMessageText(content) ?? known.resultSummary,
+    durationMs: countIn(totalDurationMs) ?? known.durationMs,
+    usage: tokens === undefined ? known.usage : { ...known.usage, totalTokens: tokens },
+  };
+}
