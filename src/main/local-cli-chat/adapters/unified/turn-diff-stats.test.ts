@@ -42,6 +42,12 @@ test.each<[string, string, string[], string?]>([
     file('a/a b.txt b/a b.txt', '--- /dev/null', '+++ b/a b.txt\t', '@@ -0,0 +1 @@', '+x'),
     ['a b.txt +1 -0'],
   ],
+  ['a name with a blank, without changes', file('a/a b.txt b/a b.txt', 'old mode 100644'), ['a b.txt +0 -0']],
+  [
+    'a name with blanks at its ends',
+    file('a/ x  b/ x ', '--- a/ x \t', '+++ b/ x \t', '@@ -0,0 +1 @@', '+x'),
+    [' x  +1 -0'],
+  ],
   ['bytes that are no text', file('"a/\\377" "b/\\377"', '--- a/x', '+++ b/x'), ['x +0 -0']],
   ['a folder that is called a', file('a/a/x.txt b/a/x.txt', 'old mode 100644'), ['a/x.txt +0 -0']],
   [

@@ -42,8 +42,7 @@ function readSections(lines: string[]): Section[] {
   for (const line of lines) {
     const section = sections.at(-1);
     if (line.startsWith('diff --git ')) {
-      const paths = splitDiffPathTokens(line.slice('diff --git '.length));
-      const [oldPath, newPath] = paths.length === 2 ? paths : [];
+      const [oldPath, newPath] = headerPaths(line.slice('diff --git '.length));
       sections.push({ oldPath, newPath, added: 0, removed: 0 });
       [oldLines, newLines, isInHunk] = [0, 0, false];
     } else if (!section) continue;
@@ -66,12 +65,18 @@ function readSections(lines: string[]): Section[] {
 }
 
 function headerPath(text: string): string | undefined {
-  const trimmed = text.trim();
-  if (trimmed.startsWith('"')) return splitDiffPathTokens(trimmed)[0];
-  return withoutSide(trimmed.split('\t', 1)[0]!) || undefined;
+  if (text.trimStart().startsWith('"')) return splitDiffPathTokens(text.trim())[0];
+  return withoutSide(text.split('\t', 1)[0]!) || undefined;
 }
 
-/** Paths with blanks stand unquoted in the first line of a file, so that they fall apart here. */
+/** Paths with blanks stand unquoted in the first line of a file: they are known when both are the same. */
+function headerPaths(text: string): string[] {
+  const [, path] = /^a\/(.+) b\/\1$/.exec(text) ?? [];
+  if (path !== undefined) return [path, path];
+  const paths = splitDiffPathTokens(text);
+  return paths.length === 2 ? paths : [];
+}
+
 function splitDiffPathTokens(text: string): string[] {
   const tokens: string[] = [];
   for (const [, quoted, plain] of text.matchAll(/"((?:[^"\\]|\\.)*)"|([^ "][^ ]*)|"/g)) {
