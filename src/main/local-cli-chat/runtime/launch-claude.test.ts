@@ -8,7 +8,7 @@ import type { JsonObject } from '../../kit/json.ts';
 import { emptyContextUsage } from '../adapters/unified/context-usage.ts';
 import type { NativeRuntimeHandle } from '../contract/native-runtime.ts';
 import type { LocalModelBridge } from './claude-ports.ts';
-import { credentials, KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
+import { credentials, installBrokenAgent, KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
 
 let folder: string;
 const running: NativeRuntimeHandle[] = [];
@@ -173,6 +173,11 @@ it('fails in words of its own and disposes the credential', async () => {
   expect(
     await failure({ options: { loadClaudeSkillDisplayNames: () => Promise.reject(new Error('x')) } }),
   ).toMatchObject({ errorInfo: { code: 'managed_configuration_failed', stage: 'configuration' } });
+});
+
+it('tells what a broken installation says before it reads anything', async () => {
+  const executablePath = await installBrokenAgent(folder);
+  await expect(launch({ executablePath })).rejects.toMatchObject({ errorInfo: { details: 'Not for this computer' } });
 });
 
 it('reaches other providers through the model bridge, as long as that runs', async () => {

@@ -7,7 +7,7 @@ import { ManualClock } from '#app-shared/base/manual-clock.ts';
 import { type FakeCodexFault, installFakeCodex } from '#dev/agents/fake-codex.ts';
 import { impatientClock } from '#dev/agents/impatient-clock.ts';
 import { CodexProcessManager } from '../adapters/codex/index.ts';
-import { KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
+import { installBrokenAgent, KEY, launchAgent, type LaunchWorld, send } from './testing/launch-agent.ts';
 
 let folder: string;
 let manager = new CodexProcessManager();
@@ -194,6 +194,12 @@ it.each<[string, World, object]>([
 ])('fails and leaves nothing behind when %s', async (_, world, errorInfo) => {
   await expect(launch(world)).rejects.toMatchObject({ errorInfo });
   expect(await running()).toEqual([]);
+});
+
+it('tells what a broken installation says before it reads anything, without the key', async () => {
+  const executablePath = await installBrokenAgent(folder, `${KEY} is unused. `);
+  const details = '[REDACTED] is unused. Not for this computer';
+  await expect(launch({ executablePath })).rejects.toMatchObject({ errorInfo: { details } });
 });
 
 it('waits for no Codex that hangs at its start once its session has ended', async () => {

@@ -4,7 +4,7 @@ import { type ErrorCategory, LocalCliOperationError, type UnifiedError } from '#
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ClaudePlugins } from '../adapters/claude/claude-plugins.ts';
 import { ClaudeExit } from '../adapters/claude/claude-connection.ts';
-import { CodexJsonRpcError, type CodexProcessManager } from '../adapters/codex/index.ts';
+import { CodexExit, CodexJsonRpcError, type CodexProcessManager } from '../adapters/codex/index.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import { errorDetails } from '../adapters/unified/errors.ts';
 import type { CredentialSnapshot } from '../credential-resolution/index.ts';
@@ -66,5 +66,5 @@ export function launchFailure(
 
 function wordsOfAgent(cause: unknown): string | undefined {
   if (cause instanceof CodexJsonRpcError) return cause.message;
-  return cause instanceof ClaudeExit ? cause.lastWords : undefined;
+  return cause instanceof ClaudeExit || cause instanceof CodexExit ? cause.lastWords : undefined;
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { boundedWait, type Clock, TimeoutError } from '#app-shared/base/clock.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
-import { LineWriter, readLines } from '../../../kit/lines.ts';
+import { ClosedPipeError, LineWriter, readLines } from '../../../kit/lines.ts';
 import { PendingRequests } from '../../../kit/pending-requests.ts';
 import type { StartedProgram } from '../../../kit/started-program.ts';
 import { classifyClaudeEvent, type ClaudeNativeEvent } from './claude-events.ts';
@@ -56,7 +56,7 @@ export class ClaudeConnection {
     this.#secrets = options.secrets;
     this.#answers = new PendingRequests(options.clock);
     this.#input = new LineWriter(stdin);
-    stdin.on('error', ({ message }) => this.#readError(`Claude stdin: ${message}`));
+    stdin.on('error', ({ message }) => this.#report(`Claude stdin: ${message}`));
     readLines(stdout, {
       // A rest that is read after the end has lost its line feed.
       onLine: (text) => this.#read(text, !stdout.readableEnded && !stdout.destroyed),
@@ -82,7 +82,10 @@ export class ClaudeConnection {
   /** The answer as it comes, also when it is a refusal. */
   ask(subtype: string, payload?: JsonObject, { id = randomUUID() as string, limitMs = ANSWER_MS } = {}) {
     const answer = this.#answers.add(id, limitMs);
-    this.#ask(id, subtype, payload).catch((error: Error) => this.#answers.reject(id, error));
+    this.#ask(id, subtype, payload).catch((error: Error) => {
+      // An agent that has closed its input is about to end, and then tells why.
+      if (!(error instanceof ClosedPipeError)) this.#answers.reject(id, error);
+    });
     return answer;
   }
 
@@ -146,6 +149,10 @@ export class ClaudeConnection {
     const message = redactCredentialText(text.trim(), this.#secrets);
     if (message === '') return;
     this.#lastWords = `${this.#lastWords}\n${message}`.slice(-LAST_WORDS);
+    this.#report(message);
+  }
+
+  #report(message: string): void {
     this.#trace('stderr', () => message);
     this.deliver({ type: 'diagnostic', source: 'stderr', code: 'stderr', message });
   }

@@ -1,9 +1,10 @@
 import { boundedWait, type Clock, systemClock, TimeoutError } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/emitter.ts';
+import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import { readLines } from '../../../kit/lines.ts';
 import { isObject, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
-import type { StartedProgram } from '../../../kit/started-program.ts';
+import type { ProcessEnd, StartedProgram } from '../../../kit/started-program.ts';
 import {
   type CodexInteraction,
   isCodexInteraction,
@@ -21,7 +22,20 @@ export interface CodexClientOptions {
   clientName?: string;
   /** Sees whole messages: whoever keeps them takes credentials out. */
   onProtocolTrace?: (trace: CodexProtocolTrace) => void;
+  /** What must not be read in the reason of an end. */
+  secrets?: readonly string[];
   clock?: Clock;
+}
+
+export class CodexExit extends Error {
+  override readonly name = 'CodexExit';
+  /** The end of what it wrote as errors, which tells why. */
+  readonly lastWords: string;
+
+  constructor({ exitCode, signal }: ProcessEnd, lastWords: string) {
+    super(`Codex app-server exited (code=${exitCode}, signal=${signal})`);
+    this.lastWords = lastWords;
+  }
 }
 
 export interface CodexTurnStart {
@@ -34,6 +48,7 @@ export interface CodexTurnStart {
 
 type InteractionHandler = (interaction: CodexInteraction) => Promise<InteractionResponse>;
 
+const LAST_WORDS = 2000;
 const INITIALIZE_MS = 60_000;
 /** Threads can be long. */
 const READ_MS = 60_000;
@@ -50,7 +65,7 @@ export class CodexAppServerClient {
   #isStartingTurn = false;
 
   constructor({ child, ended }: StartedProgram, options: CodexClientOptions = {}) {
-    const { clientName = 'varlune_desktop', onProtocolTrace: trace, clock = systemClock } = options;
+    const { clientName = 'varlune_desktop', onProtocolTrace: trace, secrets, clock = systemClock } = options;
     this.#clientName = clientName;
     this.#clock = clock;
     this.#connection = new CodexJsonRpcConnection(child, {
@@ -66,13 +81,15 @@ export class CodexAppServerClient {
       onRequest: (request) => (isCodexInteraction(request) ? this.#interact(request) : undefined),
       onMessage: trace && ((direction, payload) => trace({ direction, payload })),
     });
+    let lastWords = '';
     readLines(child.stderr, {
-      onLine: (line) => trace?.({ direction: 'stderr', payload: line }),
+      onLine: (line) => {
+        trace?.({ direction: 'stderr', payload: line });
+        lastWords = `${lastWords}\n${redactCredentialText(line.trim(), secrets)}`.slice(-LAST_WORDS);
+      },
       maximumBytes: 1024 * 1024,
     });
-    void ended.then(({ exitCode, signal, error }) =>
-      this.#connection.close(error ?? new Error(`Codex app-server exited (code=${exitCode}, signal=${signal})`)),
-    );
+    void ended.then((end) => this.#connection.close(end.error ?? new CodexExit(end, lastWords.trim())));
   }
 
   async initialize(): Promise<void> {

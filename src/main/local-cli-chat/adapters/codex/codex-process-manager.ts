@@ -84,7 +84,7 @@ export class CodexProcessManager {
   }
 
   async #start(session: Session, options: CodexSessionStartOptions): Promise<CodexAppServerClient> {
-    const { sessionKey, executablePath, workingDirectory, codexHome, clientOptions, onExit } = options;
+    const { sessionKey, executablePath, workingDirectory, codexHome, credential, clientOptions, onExit } = options;
     const { inheritedEnv = process.env } = options;
     const clock = this.#clock;
     const { args, env } = buildCodexProcessConfig({ ...options, inheritedEnv });
@@ -100,7 +100,8 @@ export class CodexProcessManager {
       env: buildVendorProcessEnvironment(env, executablePath, invocation.file),
       clock,
     });
-    const client = new CodexAppServerClient(server, { ...clientOptions, clock });
+    const secrets = credential && [credential.apiKey, credential.baseUrl];
+    const client = new CodexAppServerClient(server, { ...clientOptions, secrets, clock });
     session.process = server;
     let isReady = false;
     void server.ended.then(({ exitCode, signal }) => {

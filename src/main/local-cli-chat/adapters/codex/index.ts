@@ -1,4 +1,4 @@
-export { CodexAppServerClient, codexThreadIdOf, type CodexProtocolTrace } from './app-server-client.ts';
+export { CodexAppServerClient, CodexExit, codexThreadIdOf, type CodexProtocolTrace } from './app-server-client.ts';
 export { changedPathsOf, type CodexInteraction } from './codex-interactions.ts';
 export { CodexProcessManager, type CodexSessionStartOptions } from './codex-process-manager.ts';
 export { CodexJsonRpcError, type CodexNotification, isThreadOpenElsewhere } from './json-rpc-connection.ts';

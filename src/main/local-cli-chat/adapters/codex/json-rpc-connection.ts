@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream';
 import type { Clock } from '#app-shared/base/clock.ts';
-import { LineWriter, readLines } from '../../../kit/lines.ts';
+import { ClosedPipeError, LineWriter, readLines } from '../../../kit/lines.ts';
 import { PendingRequests } from '../../../kit/pending-requests.ts';
 import { isObject, jsonIn, type JsonObject, objectIn } from '../../../kit/json.ts';
 
@@ -60,7 +60,10 @@ export class CodexJsonRpcConnection {
   async request(method: string, params?: object, timeoutMs = REQUEST_MS): Promise<unknown> {
     const id = this.#nextRequestId++;
     const answer = this.#pending.add(id, timeoutMs);
-    this.#write({ method, id, params }).catch((error: Error) => this.#pending.reject(id, error));
+    this.#write({ method, id, params }).catch((error: Error) => {
+      // A Codex that has closed its input is about to end, and then tells why.
+      if (!(error instanceof ClosedPipeError)) this.#pending.reject(id, error);
+    });
     return answer;
   }
 

@@ -1,3 +1,4 @@
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, vi } from 'vitest';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
@@ -101,6 +102,14 @@ export async function launchAgent(
       return vi.waitFor(() => expect(ends().length).toBeGreaterThanOrEqual(number));
     },
   };
+}
+
+/** It closes its input first, and only then tells why it cannot run. */
+export async function installBrokenAgent(folder: string, words = ''): Promise<string> {
+  const path = join(folder, 'broken');
+  const script = `#!/bin/sh\nexec 0<&-\nsleep 0.5\necho '${words}Not for this computer' >&2\nexit 1\n`;
+  await writeFile(path, script, { mode: 0o755 });
+  return path;
 }
 
 let operations = 0;
