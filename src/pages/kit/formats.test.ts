@@ -52,6 +52,16 @@ it('money', () => {
   expect(formatCurrency(3, '??')).toBe('3.00 ??');
 });
 
+it('a short cell of a table is marked, so that it is not broken after each sign', () => {
+  const html = renderMarkdownHtml('|项目|说明|\n|-|-|\n|**数据库** `x`|这是一个很长的说明文字|');
+  expect(html.match(/<t[hd][^>]*>/g)).toEqual([
+    '<th class="short">',
+    '<th class="short">',
+    '<td class="short">',
+    '<td>',
+  ]);
+});
+
 it('HTML from foreign markdown holds no markup, no request and no way out of the page', () => {
   const picture = '/api/app/attachment/0b0d5a4e-1111-4222-8333-123456789abc/content';
   const html = renderMarkdownHtml(

@@ -2,6 +2,7 @@
 import createMarkdownIt, { type MarkdownIt, type Token } from 'markdown-it';
 import { isWebAddress } from './links.ts';
 import { serverContentUrl, serverOrigin } from './service-origin.ts';
+import { isShortCell } from './short-cell.ts';
 
 export interface MarkdownHtmlOptions {
   /** Shows a line that is the address of a picture as that picture, or as a link where it may not be fetched. */
@@ -100,6 +101,13 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
     }
     return self.renderToken(tokens, index, options);
   };
+
+  for (const cell of ['th_open', 'td_open']) {
+    renderer.renderer.rules[cell] = (tokens, index, options, _, self) => {
+      if (isShortCell(lineOf(tokens[index + 1]!).trim())) tokens[index]!.attrSet('class', 'short');
+      return self.renderToken(tokens, index, options);
+    };
+  }
 
   renderer.renderer.rules.image = (tokens, index, options, environment, self) => {
     const picture = tokens[index]!;

@@ -1,6 +1,7 @@
 /** Blocks become elements one by one, never through a text of HTML: markup in an answer stays text. */
 import { h, type FunctionalComponent, type VNodeChild } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
+import { isShortCell } from '#pages/kit/short-cell.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { blockKeys } from './block-keys.ts';
 import { blockWeight, LONGEST_LINE } from './block-weight.ts';
@@ -212,9 +213,7 @@ function renderTable({ header, rows }: TableBlock, key: string, surroundings: Ma
   ]);
 }
 
-/** Chinese may be broken after each sign: beside a long text a short one would stand there as a column. */
-const SHORT_CELL = 8;
-const isShort = (blocks: readonly MarkdownBlock[]): boolean => blocks.map(blockPlainText).join('').length <= SHORT_CELL;
+const isShort = (blocks: readonly MarkdownBlock[]): boolean => isShortCell(blocks.map(blockPlainText).join(''));
 
 const TableRowView: FunctionalComponent<
   InSurroundings & { cells: readonly MarkdownTableCell[]; rowKey: string; isHeader: boolean }
