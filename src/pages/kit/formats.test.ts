@@ -54,7 +54,7 @@ it('money', () => {
 
 it('a short cell of a table is marked, so that it is not broken after each sign', () => {
   const html = renderMarkdownHtml('|项目|说明|\n|-|-|\n|**数据库** `x`|这是一个很长的说明文字|');
-  expect(html.match(/<t[hd][^>]*>/g)).toEqual([
+  expect(html.match(/<t[hd]\b[^>]*>/g)).toEqual([
     '<th class="short">',
     '<th class="short">',
     '<td class="short">',
