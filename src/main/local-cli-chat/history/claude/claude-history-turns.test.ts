@@ -258,3 +258,17 @@ test('a file that was changed shows how', async () => {
     changes: [{ changeType: 'modified', diff: '-one\n+two\n+three' }],
   });
 });
+
+test.each([
+  ['rm /work/a.py', ['created', 'deleted']],
+  ['python a.py && rm -f "a.py"', ['created', 'deleted']],
+  // Somebody else has removed it later.
+  ['rm data.py; cat a.py', ['created']],
+])('a file that is gone after "%s"', async (command, expected) => {
+  const calls = [toolUse('w', 'Write', { file_path: '/work/a.py' }), toolUse('c', 'Bash', { command })];
+  const written = toolResult('w', { content: 'File created successfully at: /work/a.py' });
+  const messages = [ask, assistant('a', calls), written, toolResult('c')];
+  const { turns } = await build(messages, { resolveResource: () => undefined });
+  const changes = turns[0]!.items.flatMap((item) => (item.type === 'file_change' ? item.changes : []));
+  expect(changes.map(({ changeType }) => changeType)).toEqual(expected);
+});

@@ -95,6 +95,7 @@ export class StoredClaudeTurn {
   readonly #models = new Set<string>();
   readonly #usages = new Map<string, TokenUsage>();
   readonly #fileCalls = new Map<string, { toolName: string; path: string; input: JsonObject }>();
+  readonly #writtenFiles = new Set<string>();
   readonly #pendingToolUses = new Set<string>();
   readonly #explicitFinals = new Set<string>();
   /** Which record holds each answer: there a new session can begin. */
@@ -300,6 +301,19 @@ export class StoredClaudeTurn {
       for (const item of projectToolResultMedia(call, content, context)) this.add(item);
     }
     for (const item of this.#fileChangeOf(result)) this.add(item);
+    if (pending && pending.type === 'command_execution' && status === 'completed') this.#noteRemovedBy(pending);
+  }
+
+  /** A file may also have gone since: the command must have named it. */
+  #noteRemovedBy({ callId, command = '' }: Extract<ExecutionItem, { type: 'command_execution' }>): void {
+    const { resolveResource, workingDirectory } = this.#options;
+    if (!resolveResource) return;
+    const removed = [...this.#writtenFiles].filter((path) => removes(command, path) && !resolveResource(path, 'file'));
+    for (const path of removed) this.#writtenFiles.delete(path);
+    const changes = removed.map((path) => ({ path, changeType: 'deleted' }));
+    const place = { turnId: this.turnId, itemId: `${callId}:file-deletions`, status: 'completed' } as const;
+    const context = { ...place, workingDirectory, resolveResource };
+    for (const item of projectFileChanges({ success: true, changes }, context)) this.add(item);
   }
 
   #fileChangeOf({ toolUseId, content, isError, operationType, diff }: ClaudeToolResult): UnifiedContentItem[] {
@@ -308,6 +322,7 @@ export class StoredClaudeTurn {
     this.#fileCalls.delete(toolUseId);
     const changeType = call && claudeFileChangeType(call.toolName, content, isError, operationType);
     if (!changeType || !resolveResource) return [];
+    this.#writtenFiles.add(call.path);
     const changedLines = diff ?? diffOfCall(call);
     const changes = [{ path: call.path, changeType, ...(changedLines && { diff: changedLines }) }];
     const context = {
@@ -418,6 +433,14 @@ const hasWords = ({ parts }: AssistantMessage): boolean =>
   parts.some((part) => part.type === 'text' && part.text.trim() !== '');
 
 const callKeyOf = (item: ExecutionItem): string => ('callId' in item ? item.callId : item.itemId);
+
+/** Whether a command removes a file by its name. */
+function removes(command: string, path: string): boolean {
+  const words = (text: string): string => ` ${text.replace(/["'\\/]/g, ' ')} `;
+  const name = words(path.split(/[\\/]/).at(-1)!);
+  const parts = command.split(/[\n;&|]+/).filter((part) => /^\s*(?:rm|unlink|del|remove-item)\s/i.test(part));
+  return parts.some((part) => words(part).includes(name));
+}
 
 /** For a result that does not show the change itself. */
 function diffOfCall({ toolName, input }: { toolName: string; input: JsonObject }): string | undefined {
