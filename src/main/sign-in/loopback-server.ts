@@ -1,5 +1,5 @@
-import { createServer, type Server, type ServerResponse } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer, type Server } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
 
 export interface Answer {
   readonly status: number;
@@ -14,24 +14,27 @@ export type Respond = (url: URL) => Answer | undefined;
 export class LoopbackServer {
   readonly port: number;
   readonly #server: Server;
-  readonly #waiting: Set<ServerResponse>;
+  /** Connections without an answer. Browsers also open some ahead of time, and would use them for the next server. */
+  readonly #waiting: Set<Socket>;
 
-  private constructor(server: Server, waiting: Set<ServerResponse>) {
+  private constructor(server: Server, waiting: Set<Socket>) {
     this.#server = server;
     this.#waiting = waiting;
     this.port = (server.address() as AddressInfo).port;
   }
 
   static async listen(port: number, respond: Respond): Promise<LoopbackServer> {
-    const waiting = new Set<ServerResponse>();
+    const waiting = new Set<Socket>();
     const server = createServer((request, response) => {
       const url = URL.parse(request.url ?? '', 'http://127.0.0.1');
+      waiting.delete(request.socket);
       const answer = url && respond(url);
-      if (!answer) return void waiting.add(response);
+      if (!answer) return void waiting.add(request.socket);
       const { status, text, type = 'text/html' } = answer;
       response.writeHead(status, { 'Content-Type': `${type}; charset=utf-8`, Connection: 'close' });
       response.end(text);
     });
+    server.on('connection', (socket) => waiting.add(socket));
     server.unref();
     await new Promise<void>((resolve, reject) => {
       server.once('error', reject);
@@ -44,6 +47,6 @@ export class LoopbackServer {
   close(): void {
     this.#server.close();
     this.#server.closeIdleConnections();
-    for (const response of this.#waiting) response.destroy();
+    for (const socket of this.#waiting) socket.destroy();
   }
 }

@@ -95,9 +95,14 @@ describe('the browser comes back', () => {
 
   test('a sign-in ends when nobody comes back, and then frees what still waits', async () => {
     const { result, redirectUri } = await start();
-    const socket = connect(Number(new URL(redirectUri).port), '127.0.0.1');
+    const open = () => connect(Number(new URL(redirectUri).port), '127.0.0.1');
+    const [socket, openedAheadOfTime] = [open(), open()];
     socket.write('GET /favicon.ico HTTP/1.1\r\nHost: 127.0.0.1\r\n\r\n');
-    const closed = new Promise((resolve) => socket.on('close', resolve).on('error', () => {}));
+    const closed = Promise.all(
+      [socket, openedAheadOfTime].map(
+        (one) => new Promise((resolve) => one.on('close', resolve).on('error', () => {})),
+      ),
+    );
     await clock.advance(59_999);
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(socket.readyState).toBe('open');
