@@ -122,6 +122,11 @@ describe('how a turn ends', () => {
     expect(turns[0]!.error !== undefined).toBe(expected.startsWith('failed'));
   });
 
+  test('a failure for which the agent has no name still reads as one of the service', async () => {
+    const { turns } = await build([ask, { ...refusal, error: 'unknown', apiErrorStatus: 402 }]);
+    expect(turns[0]!.error?.code).toBe('upstream_service_unavailable');
+  });
+
   test('the user has gone on after an answer, so a fork can begin there', async () => {
     const { forkBoundaries } = await build([ask, assistant('a', [text('Yes')]), user('next', 'And now?')]);
     expect(forkBoundaries).toEqual(new Map([['ask', 'a']]));

@@ -208,7 +208,10 @@ export class StoredClaudeTurn {
       this.origin = 'local_command';
       this.#noteCommandContext(record);
     }
-    this.#errorEvidence = mergeClaudeErrorEvidence(this.#errorEvidence, claudeNativeErrorEvidence(record, false));
+    const evidence = claudeNativeErrorEvidence(record, false);
+    // The result would have said at least that it was the service.
+    if (marked && evidence.code === 'unknown') evidence.context.nativeReason = 'api_error';
+    this.#errorEvidence = mergeClaudeErrorEvidence(this.#errorEvidence, evidence);
     if (words === 'No response requested.') this.hadNoResponse = true;
     if (!detail) return;
     this.#errorDetails.push(detail);
