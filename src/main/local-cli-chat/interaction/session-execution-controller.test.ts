@@ -250,7 +250,8 @@ it('ends the turn of a crashed agent with the reason, and its waiting messages t
   await submit('second');
   agent.exit({ exitCode: 3 });
   const error = { code: 'process_exited_unexpectedly', context: { exitCode: 3 } };
-  expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ status: 'interrupted', error });
+  const end = { status: 'interrupted', error, completedAt: expect.any(String) as string };
+  expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject(end);
   expect(events.findLast(({ type }) => type === 'input.settled')).toMatchObject({ operationId: 'second', error });
   // A page that loads anew has its last words from here.
   expect(snapshot()).toMatchObject({ processState: 'stopped', currentTurn: { turnId: 'turn-first' } });

@@ -143,7 +143,7 @@ export class SessionInputQueue<Context> {
       parts,
       admission: this.#runningTurnId ? 'queued_behind_turn' : 'immediate',
       state: 'queued',
-      enqueuedAt: new Date(this.#port.clock.now()).toISOString(),
+      enqueuedAt: this.#now,
     };
     const mustWait = this.#entries.length > 0 || this.#runningTurnId !== undefined;
     const entry: Entry<Context> = {
@@ -261,7 +261,7 @@ export class SessionInputQueue<Context> {
     if (turnId) {
       this.#reportCutOffTools(turnId);
       const end = cancelled ? { status: 'cancelled' as const } : { status: 'interrupted' as const, error };
-      this.#port.publish({ type: 'turn.completed', turnId, ...end });
+      this.#port.publish({ type: 'turn.completed', turnId, ...end, completedAt: this.#now });
     }
     const fate: Fate = cancelled
       ? cancelledFate
@@ -274,6 +274,10 @@ export class SessionInputQueue<Context> {
       this.#port.report({ level, event: 'queue.process_exited', ...(notice.error && { error: notice.error }) });
     }
     void this.#advance();
+  }
+
+  get #now(): string {
+    return new Date(this.#port.clock.now()).toISOString();
   }
 
   get #runningTurnId(): string | undefined {
