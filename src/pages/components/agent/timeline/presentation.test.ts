@@ -115,6 +115,8 @@ test('of all that a turn did to files its outcome is told', () => {
     changes({ changeType: 'created', resource: file('d.ts'), diff: '@@ -0,0 +1,9 @@' }),
     changes({ changeType: 'modified', resource: file('d.ts'), diff: '-1\n+2\n+3' }),
     changes({ changeType: 'modified', resource: file('d.ts'), diff: '-4' }),
+    changes({ changeType: 'created', resource: file('e.ts'), diff: '1\n2\n3\n' }),
+    changes({ changeType: 'modified', resource: file('e.ts'), diff: '@@ -1,1 +1,1 @@\n-1\n+one' }),
     { ...changes({ changeType: 'modified', resource: file('untouched.ts') }), status: 'failed' as const },
   ];
   const registered = (path: string): ProductResource => ({
@@ -137,6 +139,7 @@ test('of all that a turn did to files its outcome is told', () => {
     ['b.ts', 3, 2],
     ['c.ts', 0, 0],
     ['d.ts', 9, 0],
+    ['e.ts', 3, 0],
     ['product:/work/report.md', 0, 0],
   ]);
 });

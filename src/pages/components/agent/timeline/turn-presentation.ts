@@ -210,12 +210,18 @@ interface NetChange extends TurnFileChange {
 /** Each edit tells only its own lines, so those of one file add up. */
 function withEarlier(change: FileChange, earlier?: NetChange): NetChange {
   if (change.changeType === 'created') {
-    const [, lines] = /^@@ -0,0 \+1,(\d+) @@$/.exec(change.diff ?? '') ?? [];
-    return { change, added: Number(lines ?? 0), removed: 0, isNew: lines !== undefined };
+    const { diff } = change;
+    return { change, added: diff ? newLinesIn(diff) : 0, removed: 0, isNew: diff !== undefined };
   }
   const { added, removed } = countUnifiedDiffLines(change.diff);
   if (earlier?.isNew) return { ...earlier, change, added: earlier.added + added - removed };
   return { change, added: added + (earlier?.added ?? 0), removed: removed + (earlier?.removed ?? 0) };
+}
+
+/** Claude Code only tells how many lines a new file has. Codex tells the lines themselves, without marks. */
+function newLinesIn(diff: string): number {
+  const [, count] = /^@@ -0,0 \+1,(\d+) @@$/.exec(diff) ?? [];
+  return Number(count ?? diff.replace(/\n$/, '').split('\n').length);
 }
 
 /** Without the files that the list of changed files tells already. */
