@@ -125,6 +125,32 @@ it('draws what has left the view and is there again before the page has heard of
   }
 });
 
+it('draws long messages above the view when they come near, or are searched for', async () => {
+  const height = vi.spyOn(Element.prototype, 'scrollHeight', 'get').mockReturnValue(9000);
+  const view = vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(600);
+  onTestFinished(() => [height, view].forEach((spy) => spy.mockRestore()));
+  const long = [1, 2, 3, 4].map((seq) => messageAt(seq, { content: 'word '.repeat(2000) }));
+  const { list } = await openList(long, { hasMoreOlder: true });
+  const drawn = () => list.findAll('article').length;
+  expect(drawn()).toBe(1);
+
+  const { element } = list.get('[data-skin-id="messageList-root"]');
+  height.mockImplementation(() => 9000 * drawn());
+  element.scrollTop = -8000;
+  element.dispatchEvent(new Event('scroll'));
+  await flushPromises();
+  expect(drawn()).toBe(2);
+  expect(list.emitted('load-more')).toBeUndefined();
+
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true }));
+  await flushPromises();
+  expect(drawn()).toBe(4);
+
+  element.scrollTop = 0;
+  await list.setProps({ channelId: 'b', messages: long.map((message) => ({ ...message, channelId: 'b' })) });
+  expect(drawn()).toBe(1);
+});
+
 it('asks once for the state of each message', async () => {
   const messages = Array.from({ length: 60 }, (_, place) => messageAt(place + 1));
   const { list, requests } = await openList([...messages, { ...messageAt(61), id: 'local-system-1' }]);

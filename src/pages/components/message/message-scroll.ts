@@ -12,6 +12,8 @@ interface MessageView {
   /** Which conversation it shows: each begins at its end. */
   place(): string | undefined;
   latest(): ChannelMessage | undefined;
+  /** Called when less than a view is left above. */
+  drawOlder?(): void;
   /** Called at the top. */
   loadOlder(): void;
 }
@@ -20,7 +22,7 @@ interface MessageView {
  * For messages that are laid out from their end, so that whatever comes or grows above the view leaves it alone. At the
  * end it follows what is new; who reads elsewhere is left there until he writes himself.
  */
-export function useMessageScroll({ scroller, place, latest, loadOlder }: MessageView) {
+export function useMessageScroll({ scroller, place, latest, drawOlder, loadOlder }: MessageView) {
   const auth = useAuthStore();
   const following = shallowRef(true);
 
@@ -28,7 +30,9 @@ export function useMessageScroll({ scroller, place, latest, loadOlder }: Message
     if (!scroller.value) return;
     const { scrollTop, scrollHeight, clientHeight } = scroller.value;
     following.value = scrollTop > -nearEnd;
-    if (scrollHeight - clientHeight + scrollTop <= nearTop) loadOlder();
+    const above = scrollHeight - clientHeight + scrollTop;
+    if (above <= clientHeight) drawOlder?.();
+    if (above <= nearTop) loadOlder();
   }
 
   function goToEnd(): void {
