@@ -129,10 +129,6 @@ export class StoredClaudeTurn {
     if (isExecutionItem(item)) this.#idOfCall.set(callKeyOf(item), item.itemId);
   }
 
-  get hasAnswer(): boolean {
-    return [...this.#items.values()].some(isMainAnswer);
-  }
-
   get #endsWithAnswer(): boolean {
     const last = [...this.#items.values()].findLast((item) => isMainAnswer(item) || isExecutionItem(item));
     return last !== undefined && isMainAnswer(last);
@@ -140,7 +136,8 @@ export class StoredClaudeTurn {
 
   /** It has neither been answered, nor stopped, nor has it failed. */
   get awaitsAnswer(): boolean {
-    return !this.hasAnswer && this.#status !== 'cancelled' && this.#errorDetails.length === 0;
+    const hasAnswer = [...this.#items.values()].some(isMainAnswer);
+    return !hasAnswer && this.#status !== 'cancelled' && this.#errorDetails.length === 0;
   }
 
   get hasOnlyUserMessages(): boolean {
