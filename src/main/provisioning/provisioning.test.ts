@@ -128,15 +128,22 @@ test('an empty profile gets both agents in one start, and the next start runs no
   });
   const steps = ['node', 'claude', 'codex', 'daemon'].map((step) => ({ step, status: 'ok' }));
   expect(await first.runStartupPreflight(undefined)).toEqual({ success: true, steps });
-  expect(first.news.join(', ')).toBe(
-    'node checking, node done, claude checking, codex checking, claude installing, ' +
-      'codex installing, claude done, codex done, daemon checking, daemon done',
+  expect([...first.news.slice(0, 4), ...first.news.slice(-2)].join(', ')).toBe(
+    'node checking, node done, claude checking, codex checking, daemon checking, daemon done',
   );
-  expect((await npmCalls()).map((call) => call.replace(/ \d+$/, ''))).toEqual([
-    'install @anthropic-ai/claude-code@2.1.277 http://lacks-version/',
-    'install @anthropic-ai/claude-code@2.1.277 http://half-download/',
-    'install @anthropic-ai/claude-code@2.1.277 good',
-    'install @openai/codex@0.154.0 good',
+  for (const agent of ['claude', 'codex']) {
+    const own = first.news.filter((news) => news.startsWith(agent)).join(', ');
+    expect(own).toBe(`${agent} checking, ${agent} installing, ${agent} done`);
+  }
+  // They are looked at side by side: either can be found missing first.
+  const installed = (await npmCalls()).map((call) => call.replace(/ \d+$/, ''));
+  const agents = ['@anthropic-ai/claude-code@2.1.277', '@openai/codex@0.154.0'];
+  const [one, other] = installed[0]?.includes('codex') ? agents.toReversed() : agents;
+  expect(installed).toEqual([
+    `install ${one} http://lacks-version/`,
+    `install ${one} http://half-download/`,
+    `install ${one} good`,
+    `install ${other} good`,
   ]);
   expect(await versionsOf('codex')).toEqual(['0.154.0']);
   const executablePath = join(home, claude);
