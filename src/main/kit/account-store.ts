@@ -50,15 +50,20 @@ export class AccountStore<Document extends { revision: number }> {
   }
 
   async read(accountId: string): Promise<Document> {
+    return structuredClone(await this.view(accountId));
+  }
+
+  /** For those who ask often and change nothing: the same object again until the document has changed. */
+  async view(accountId: string): Promise<Document> {
     const path = this.pathFor(accountId);
     const cached = this.#cache.get(accountId);
-    if (cached) return structuredClone(cached);
+    if (cached) return cached;
     const generation = this.#generation;
     const stored = await this.#load(path);
-    if (stored.invalid) return structuredClone(await this.#changes.run(() => this.#current(accountId, generation)));
+    if (stored.invalid) return this.#changes.run(() => this.#current(accountId, generation));
     const changed = this.#cache.get(accountId);
     if (!changed) this.#remember(accountId, stored.document, generation);
-    return structuredClone(changed ?? stored.document);
+    return this.#cache.get(accountId) ?? stored.document;
   }
 
   /** `change` gets a copy to build the next document from; answering nothing leaves the stored one. */

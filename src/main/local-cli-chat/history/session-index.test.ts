@@ -259,6 +259,23 @@ describe('projects', () => {
     expect(idsOf(dataOf(inA))).toEqual(['outer']);
   });
 
+  test('to ask for each of many projects takes hardly longer than for one of them', async () => {
+    const many = Array.from({ length: 300 }, (_, number) => project(`${number}`, [`/many/${number}`]));
+    const stored = Array.from({ length: 3000 }, (_, number) => entry(`${number}`, number, `/many/${number % 300}`));
+    const index = indexOf(stored, { ownership: ownedBy(stored) });
+    const processorTimeFor = async (asked: typeof many): Promise<number> => {
+      await index.reload();
+      const start = process.cpuUsage();
+      const pages = asked.map(({ id }) => index.listProjectSessions({ projectId: id, pageSize: 9 }, many, 'me'));
+      for (const page of await Promise.all(pages)) expect(dataOf(page).items).toHaveLength(9);
+      const { user, system } = process.cpuUsage(start);
+      return user + system;
+    };
+    await processorTimeFor(many);
+    const one = await processorTimeFor(many.slice(0, 1));
+    expect(await processorTimeFor(many)).toBeLessThan(20 * one + 50_000);
+  });
+
   test('a session stays in the project that the user has opened through a link, also when its folder is gone', async () => {
     const folder = await realpath(await mkdtemp(join(tmpdir(), 'links-')));
     onTestFinished(() => rm(folder, { recursive: true }));

@@ -24,7 +24,7 @@ import {
   toGroupItem,
   toSessionItem,
 } from './session-groups.ts';
-import type { SessionOwnershipStore } from './session-ownership.ts';
+import type { SessionOwnershipRecord, SessionOwnershipStore } from './session-ownership.ts';
 import {
   compareByLocale,
   inIndexOrder,
@@ -84,6 +84,9 @@ export class SessionIndex {
   /** By normalised folder: whether nobody has chosen it. */
   readonly #unchosen = new Map<string, boolean>();
   readonly #realPaths = new Map<string, Promise<string>>();
+  /** The sidebar asks once for each project whenever something has changed. */
+  readonly #shown = new LastAnswer<Promise<readonly SessionIndexEntry[]>>();
+  readonly #byProject = new LastAnswer<ReadonlyMap<string | undefined, readonly SessionIndexEntry[]>>();
 
   constructor(options: SessionIndexOptions) {
     const { homeDirectory = homedir(), pathStyle } = options;
@@ -91,6 +94,7 @@ export class SessionIndex {
     this.#style = pathStyle ?? (pathStyleOf(homeDirectory) === 'windows' ? 'windows' : styleOfPlatform());
     this.#home = normalizeWorkingDirectory(homeDirectory, this.#style);
     this.#snapshots = new SessionSnapshots(options);
+    folderLooks.onReturn(() => this.#shown.forget());
   }
 
   /** Reads the agents' stores again. The new revision includes everything that they held at the time of the call. */
@@ -110,6 +114,7 @@ export class SessionIndex {
   }
 
   forgetAcceptedSessionProjection(accountId: string, session: SessionRef): boolean {
+    this.#shown.forget();
     return this.#accepted.forget(accountId, session);
   }
 
@@ -175,10 +180,8 @@ export class SessionIndex {
     if (!snapshot) return errorResult('session_index_changed', undefined, 'protocol', true);
     const { projectId } = request;
     if (!projects.some(({ id }) => id === projectId)) return errorResult('working_directory_missing');
-    const entries = (await this.#visible(snapshot, accountId, vendorType)).filter(this.#hasFolder);
-    const projectOf = assignProjects(projects, this.#style);
-    const inProject = entries.filter((entry) => projectOf(entry.normalizedWorkingDirectory)?.id === projectId);
-    return pageOfSessions(inProject, request, `project:${projectId}`, snapshot, toSessionItem);
+    const byProject = this.#inProjects(await this.#visible(snapshot, accountId, vendorType), projects);
+    return pageOfSessions(byProject.get(projectId) ?? [], request, `project:${projectId}`, snapshot, toSessionItem);
   }
 
   /** What a paired browser sees: sessions of Claude Code only, with their projects. */
@@ -215,11 +218,7 @@ export class SessionIndex {
     accountId?: string,
     vendorType?: VendorType,
   ): Promise<{ projectId: string; count: number; matchedGroupKeys: string[] }[]> {
-    const projectOf = assignProjects(projects, this.#style);
-    const byProject = Map.groupBy(
-      (await this.#visibleNow(accountId, vendorType)).filter(this.#hasFolder),
-      (entry) => projectOf(entry.normalizedWorkingDirectory)?.id,
-    );
+    const byProject = this.#inProjects(await this.#visibleNow(accountId, vendorType), projects);
     return projects.map(({ id }) => {
       const entries = byProject.get(id) ?? [];
       const directories = new Set(entries.map((entry) => entry.normalizedWorkingDirectory));
@@ -266,10 +265,10 @@ export class SessionIndex {
     nativeSessionId: string,
     accountId?: string,
   ): Promise<SessionIndexEntry | undefined> {
-    const isWanted = ({ session }: SessionIndexEntry) => isSameSession(session, { vendorType, nativeSessionId });
-    const snapshot = await this.#snapshots.current();
-    const entries = await this.#visible({ ...snapshot, entries: snapshot.entries.filter(isWanted) }, accountId);
-    return entries.find(isWanted);
+    const isWanted = ({ session }: { session: SessionRef }) => isSameSession(session, { vendorType, nativeSessionId });
+    const { entries } = await this.#snapshots.current();
+    const records = (await this.#recordsOf(accountId))?.filter(isWanted);
+    return (await this.#findShown(entries.filter(isWanted), accountId, records)).find(isWanted);
   }
 
   /** Whether its agent no longer has it. Nobody knows while the agent's sessions cannot be read. */
@@ -302,7 +301,7 @@ export class SessionIndex {
 
   // ---- What an account sees ----
 
-  async #visibleNow(accountId?: string, vendorType?: VendorType): Promise<SessionIndexEntry[]> {
+  async #visibleNow(accountId?: string, vendorType?: VendorType): Promise<readonly SessionIndexEntry[]> {
     return this.#visible(await this.#snapshots.current(), accountId, vendorType);
   }
 
@@ -312,20 +311,34 @@ export class SessionIndex {
   }
 
   async #visible(
-    { entries }: SessionIndexSnapshot,
+    snapshot: SessionIndexSnapshot,
     accountId?: string,
     vendorType?: VendorType,
-  ): Promise<SessionIndexEntry[]> {
-    const owned = await this.#ownedBy(accountId, entries);
-    const shown = accountId ? this.#accepted.laidOver(accountId, owned) : owned;
-    return inIndexOrder(vendorType ? shown.filter(({ session }) => session.vendorType === vendorType) : shown);
+  ): Promise<readonly SessionIndexEntry[]> {
+    const records = await this.#recordsOf(accountId);
+    const find = () => this.#findShown(snapshot.entries, accountId, records);
+    const shown = await this.#shown.to([snapshot, accountId, records], find);
+    return vendorType ? shown.filter(({ session }) => session.vendorType === vendorType) : shown;
   }
 
-  async #ownedBy(accountId: string | undefined, entries: readonly SessionIndexEntry[]): Promise<SessionIndexEntry[]> {
+  async #recordsOf(accountId: string | undefined): Promise<readonly SessionOwnershipRecord[] | undefined> {
     const { ownership } = this.#options;
-    if (!ownership) return [...entries];
-    if (!accountId) return [];
-    const { sessions } = await ownership.read(accountId);
+    return ownership && (accountId ? (await ownership.read(accountId)).sessions : []);
+  }
+
+  async #findShown(
+    entries: readonly SessionIndexEntry[],
+    accountId: string | undefined,
+    records: readonly SessionOwnershipRecord[] | undefined,
+  ): Promise<SessionIndexEntry[]> {
+    const owned = records ? await this.#ownedBy(records, entries) : [...entries];
+    return inIndexOrder(accountId ? this.#accepted.laidOver(accountId, owned) : owned);
+  }
+
+  async #ownedBy(
+    sessions: readonly SessionOwnershipRecord[],
+    entries: readonly SessionIndexEntry[],
+  ): Promise<SessionIndexEntry[]> {
     const records = new Map(sessions.map((record) => [sessionHostKey(record.session), record]));
     const owned = entries.map(async (entry) => {
       const record = records.get(sessionHostKey(entry.session));
@@ -371,14 +384,39 @@ export class SessionIndex {
     return isUnchosen;
   }
 
+  #inProjects(entries: readonly SessionIndexEntry[], projects: readonly IndexedProject[]) {
+    return this.#byProject.to([entries, projects], () => {
+      const projectOf = assignProjects(projects, this.#style);
+      return Map.groupBy(
+        entries.filter(this.#hasFolder),
+        ({ normalizedWorkingDirectory }) => projectOf(normalizedWorkingDirectory)?.id,
+      );
+    });
+  }
+
   #projectOfEntry(projects: readonly IndexedProject[]): (entry: SessionIndexEntry) => IndexedProject | undefined {
     const projectOf = assignProjects(projects, this.#style);
     return (entry) => (this.#hasFolder(entry) ? projectOf(entry.normalizedWorkingDirectory) : undefined);
   }
 }
 
+/** Answers a question that comes again as before. */
+class LastAnswer<Answer> {
+  #last: { question: readonly unknown[]; answer: Answer } | undefined;
+
+  to(question: readonly unknown[], find: () => Answer): Answer {
+    if (!this.#last?.question.every((part, index) => part === question[index]))
+      this.#last = { question, answer: find() };
+    return this.#last.answer;
+  }
+
+  forget(): void {
+    this.#last = undefined;
+  }
+}
+
 function pageOfSessions<Item extends SessionListEntry>(
-  entries: SessionIndexEntry[],
+  entries: readonly SessionIndexEntry[],
   request: PageRequest,
   scope: string,
   snapshot: SessionIndexSnapshot,

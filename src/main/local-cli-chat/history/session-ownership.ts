@@ -137,8 +137,8 @@ export class SessionOwnershipStore {
     }
   }
 
-  read(accountId: string): Promise<SessionOwnershipDocument> {
-    return reporting(() => this.#store.read(accountId));
+  read(accountId: string): Promise<Readonly<SessionOwnershipDocument>> {
+    return reporting(() => this.#store.view(accountId));
   }
 
   /** `change` builds the next document, of a higher revision, from a copy of the current one. */

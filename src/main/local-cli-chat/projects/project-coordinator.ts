@@ -98,8 +98,8 @@ export class ProjectCoordinator {
   }
 
   /** As they are stored, with the hidden ones. */
-  async definitions(accountId: string): Promise<StoredProject[]> {
-    return (await this.#store.read(accountId)).projects;
+  async definitions(accountId: string): Promise<readonly StoredProject[]> {
+    return (await this.#store.view(accountId)).projects;
   }
 
   /** The innermost root of a visible project around the directory. */
