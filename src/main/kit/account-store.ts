@@ -1,5 +1,6 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { readWithPatience, writeFileAtomically } from './atomic-write.ts';
 import { CodedError, isMissingFile } from './errors.ts';
@@ -79,8 +80,11 @@ export class AccountStore<Document extends { revision: number }> {
       const revision = current.revision;
       const changed = await change(structuredClone(current));
       if (changed === undefined) return structuredClone(current);
+      // Of thousands of sessions each step takes a while: others have their turn in between.
+      await setImmediate();
       const next = this.#options.parse(changed);
       if (next.revision <= revision) throw new AccountStoreError('revision_must_increase');
+      await setImmediate();
       const { mode, rename: move } = this.#options;
       await writeFileAtomically(path, `${JSON.stringify(next, null, 2)}\n`, { mode, beforeCommit, rename: move });
       if (generation === this.#generation) this.#remember(accountId, next, generation);
