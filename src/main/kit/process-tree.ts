@@ -1,8 +1,9 @@
 import { execFile, spawn, type ChildProcess } from 'node:child_process';
-import { readdirSync, readFileSync } from 'node:fs';
+import { closeSync, openSync, readdirSync, readSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { boundedWait, delay } from '#app-shared/base/clock.ts';
+import { CoalescingRunner } from '#app-shared/base/queues.ts';
 import { errorCode } from './errors.ts';
 
 /**
@@ -40,14 +41,18 @@ export function signalTree(pid: number, signal: NodeJS.Signals | 0): boolean {
  */
 export async function groupsBelow(pid: number): Promise<number[]> {
   if (process.platform === 'win32') return [];
-  const processes = await (process.platform === 'linux' ? processesOfLinux() : processesByProgram());
+  const processes = await processList.request();
   const below = (parent: number): number[][] =>
     processes.filter(([, itsParent]) => itsParent === parent).flatMap((one) => [one, ...below(one[0]!)]);
   const isRoot = processes.some(([id, , group]) => id === pid && group === pid);
   return isRoot ? [...new Set(below(pid).map(([, , group]) => group!))].filter((group) => group !== pid) : [];
 }
 
-/** Each with its id, its parent's, and that of its group. */
+/** Each with its id, its parent's, and that of its group. Dozens of agents may ask at once. */
+const processList = new CoalescingRunner(() =>
+  process.platform === 'linux' ? processesOfLinux() : processesByProgram(),
+);
+
 async function processesByProgram(): Promise<number[][]> {
   const list = promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { timeout: LIST_LIMIT_MS });
   const { stdout } = await list.catch(() => ({ stdout: '' }));
@@ -65,11 +70,12 @@ const READ_IN_ONE_GO = 100;
  */
 async function processesOfLinux(): Promise<number[][]> {
   const processes: number[][] = [];
+  const beginning = Buffer.alloc(512);
   const ids = readdirSync('/proc').filter((name) => /^\d+$/.test(name));
   for (const [index, id] of ids.entries()) {
     if (index % READ_IN_ONE_GO === READ_IN_ONE_GO - 1) await setImmediate();
     try {
-      const stat = readFileSync(`/proc/${id}/stat`, 'latin1');
+      const stat = readBeginning(`/proc/${id}/stat`, beginning);
       const [, parent, group] = stat.slice(stat.lastIndexOf(')') + 2).split(' ');
       processes.push([Number(id), Number(parent), Number(group)]);
     } catch {
@@ -77,6 +83,16 @@ async function processesOfLinux(): Promise<number[][]> {
     }
   }
   return processes;
+}
+
+/** In half the time that the whole file takes. */
+function readBeginning(path: string, buffer: Buffer): string {
+  const file = openSync(path, 'r');
+  try {
+    return buffer.toString('latin1', 0, readSync(file, buffer));
+  } finally {
+    closeSync(file);
+  }
 }
 
 export interface StopOptions {
