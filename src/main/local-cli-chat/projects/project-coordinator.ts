@@ -52,11 +52,10 @@ export class ProjectCoordinator {
     const worked = unmatched
       .map(({ workingDirectory, latestActivityAtMs: time }) => ({ directory: workingDirectory.trim(), time }))
       .filter(({ directory }) => directory.length <= LONGEST_LISTED_PATH)
-      .filter(({ directory }) => !projects.some((project) => covers(project, directory)));
+      .filter(uncoveredBy(projects));
     if (worked.length === 0) return this.#listing(accountId, document, vendorType);
     return this.#change(accountId, { vendorType }, (present) => {
-      for (const { directory, time } of worked) {
-        if (present.some((project) => covers(project, directory))) continue;
+      for (const { directory, time } of worked.filter(uncoveredBy(present))) {
         const name = cutUnits(directoryName(directory, pathStyleOf(directory)), LONGEST_PROJECT_NAME);
         present.push(newProject(name, directory, Math.max(Math.trunc(time) || 0, 0)));
       }
@@ -168,9 +167,15 @@ const isTopOfDisk = (root: string): boolean => /[\\/]$/.test(root);
 const liesIn = (root: string, directory: string): boolean =>
   root === directory || (!isTopOfDisk(root) && isWithin(root, directory));
 
-function covers({ rootPaths }: StoredProject, directory: string): boolean {
-  const key = normalizeWorkingDirectory(directory);
-  return rootPaths.some((path) => liesIn(normalizeWorkingDirectory(path), key));
+/** For folders that become projects themselves when they lie in none: the outer ones come first. */
+function uncoveredBy(projects: readonly StoredProject[]): (folder: { directory: string }) => boolean {
+  const roots = projects.flatMap(({ rootPaths }) => rootPaths.map((path) => normalizeWorkingDirectory(path)));
+  return ({ directory }) => {
+    const key = normalizeWorkingDirectory(directory);
+    const isNew = !roots.some((root) => liesIn(root, key));
+    if (isNew) roots.push(key);
+    return isNew;
+  };
 }
 
 function normalizeProjectName(name: string): string {
