@@ -1,5 +1,5 @@
 import type { Dirent, Stats } from 'node:fs';
-import { lstat, readdir, realpath, stat } from 'node:fs/promises';
+import { lstat, opendir, realpath, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { compareTexts } from '#app-shared/base/text.ts';
@@ -34,14 +34,15 @@ type Register = (path: string, seen: PathSighting) => ResourceDescriptor | undef
 /** What lies in a folder, with git's marks: folders first, then links, then files. */
 export async function readChildren(folder: TreePlace, register: Register): Promise<FoundEntry[]> {
   const reading = readChanges(folder);
-  const present = folder.virtual ? [] : await readdir(folder.canonicalPath, { withFileTypes: true });
-  const entries = await examineAll(folder, present.sort(inOrder<Dirent>(kindOf)).slice(0, LIST_MAXIMUM), register);
+  const present: string[] = [];
+  const listed = folder.virtual ? [] : await listFirst(folder.canonicalPath, present);
+  const entries = await examineAll(folder, listed, register);
   const changes = await reading;
   for (const entry of entries) {
     const change = entry.kind === 'symlink' ? undefined : changes.get(entryNameKey(entry.name));
     if (change) entry.git = markOf(change, entry.kind === 'file');
   }
-  for (const { name } of present) changes.delete(entryNameKey(name));
+  for (const name of present) changes.delete(entryNameKey(name));
   const gone = [...changes.values()].flatMap((change) => deletedEntry(folder, change) ?? []);
   return [...entries, ...gone].sort(inOrder(({ kind }) => kind)).slice(0, LIST_MAXIMUM);
 }
@@ -59,6 +60,20 @@ function kindOf(entry: Dirent | Stats): Kind {
 }
 
 // ---- What lies on the disk ----
+
+const READ_IN_ONE_GO = 1000;
+
+/** As many as are shown. A folder may hold a hundred thousand files more, so it is read and sorted in pieces. */
+async function listFirst(path: string, names: string[]): Promise<Dirent[]> {
+  let first: Dirent[] = [];
+  const cut = (): void => void (first = first.sort(inOrder<Dirent>(kindOf)).slice(0, LIST_MAXIMUM));
+  for await (const entry of await opendir(path, { bufferSize: READ_IN_ONE_GO })) {
+    names.push(entry.name);
+    if (first.push(entry) === 2 * LIST_MAXIMUM) cut();
+  }
+  cut();
+  return first;
+}
 
 /** Asking for each of more entries takes longer than git does for a whole repository. */
 const MOST_MEASURED = 1000;

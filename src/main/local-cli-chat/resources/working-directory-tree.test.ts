@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import {
   chmod,
   mkdir,
@@ -310,10 +310,10 @@ describe('the tree', () => {
 
   test('a folder with more entries than a page takes opens with the first of them', async () => {
     await mkdir(join(project, 'z-folder'));
-    await Promise.all(Array.from({ length: 10_000 }, (_, number) => writeFile(join(project, `${number}`), '')));
+    const files = Array.from({ length: 20_000 }, (_, number) => `${number}`);
+    for (const name of files) writeFileSync(join(project, name), '');
     const items = await list();
-    expect(items).toHaveLength(10_000);
-    expect(items[0]).toMatchObject({ name: 'z-folder', kind: 'directory' });
+    expect(items.map(({ name }) => name)).toEqual(['z-folder', ...files.toSorted().slice(0, 9999)]);
     const used = await resources.use(WINDOW, items[1]!.resource!.resourceId, session);
     expect(used).toMatchObject({ descriptor: { name: '0', sizeBytes: 0 } });
   });
