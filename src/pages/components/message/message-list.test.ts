@@ -123,6 +123,10 @@ it('draws what has left the view and is there again before the page has heard of
     await flushPromises();
     expect(list.text().includes('Message 1')).toBe(moves.at(-1) === here);
   }
+
+  tell([away!]);
+  dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true }));
+  await vi.waitFor(() => expect(list.text()).toContain('Message 1'));
 });
 
 it('draws long messages above the view when they come near, or are searched for', async () => {
@@ -143,12 +147,17 @@ it('draws long messages above the view when they come near, or are searched for'
   expect(list.emitted('load-more')).toBeUndefined();
 
   dispatchEvent(new KeyboardEvent('keydown', { key: 'f', ctrlKey: true }));
-  await flushPromises();
-  expect(drawn()).toBe(4);
+  await vi.waitFor(() => expect(drawn()).toBe(4));
 
   element.scrollTop = 0;
   await list.setProps({ channelId: 'b', messages: long.map((message) => ({ ...message, channelId: 'b' })) });
   expect(drawn()).toBe(1);
+
+  // A thread is as high as what is drawn of it.
+  height.mockReturnValue(600);
+  const thread = mount(MessageList, { props: { messages: long, threadRootMessageId: 'a' } });
+  expect(thread.findAll('article')).toHaveLength(1);
+  await vi.waitFor(() => expect(thread.findAll('article')).toHaveLength(4));
 });
 
 it('asks once for the state of each message', async () => {
