@@ -17,7 +17,11 @@ export function useCreditState() {
   const needsUpgrade = computed(() => creditGuidanceTurn(chat.activeTimelineTurns) !== undefined);
 
   const isPlanNamed = computed(
-    () => needsUpgrade.value || category.value === 'credits_exhausted' || category.value === 'plan_expired',
+    () =>
+      needsUpgrade.value ||
+      chat.activeSubmissions.some(({ error }) => isPlanUpgradeError(error)) ||
+      category.value === 'credits_exhausted' ||
+      category.value === 'plan_expired',
   );
   watch(
     isPlanNamed,
