@@ -182,6 +182,28 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe('first');
   });
 
+  test('a message counts as failed only when the host no longer starts an agent for it', async () => {
+    const clock = new ManualClock();
+    const { host, chat } = await open(new FakeHost(), { clock });
+    const snapshot = await host.bridge.getSnapshot();
+    const sendingOperationIds: string[] = [];
+    host.answers.getSnapshot = () =>
+      snapshot.ok ? succeeded({ ...snapshot.data, revision: ++host.revision, sendingOperationIds }) : snapshot;
+    host.answers.submitMessage = ({ operationId }) => {
+      sendingOperationIds.push(operationId);
+      return errorResult('request_failed');
+    };
+    chat.updateText('first');
+    await chat.send({ selection });
+    await clock.advance(5000);
+    expect(chat.activeSubmissions.value).toMatchObject([{ text: 'first', error: undefined }]);
+
+    sendingOperationIds.pop();
+    await clock.advance(5000);
+    expect(chat.activeSubmissions.value).toMatchObject([{ text: 'first', error: { code: 'request_failed' } }]);
+    expect(chat.activeEditor.value.text).toBe('first');
+  });
+
   test('a message whose clock was set back while it was on its way does not return beside its turn', async () => {
     const { texts, kept } = keepTexts();
     const host = new FakeHost();

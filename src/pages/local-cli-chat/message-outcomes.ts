@@ -146,11 +146,16 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
 
   /** The host's answer goes to a page that is gone, or no longer waits. */
   async function followStart(message: Message): Promise<void> {
+    const { error } = message.submission;
     while (message.outcome === 'doubtful' && isStarting(message) && !calls.hasEnded()) {
+      // Nothing has failed yet: the user may have been asked whether he trusts the folder.
+      if (message.submission.error) conversations.doubt(message);
       await delay(START_LOOK_MS, clock);
       await readSnapshot();
     }
-    if (message.outcome === 'doubtful' && !calls.hasEnded()) await lookForLeft([message], []);
+    if (message.outcome !== 'doubtful' || calls.hasEnded()) return;
+    conversations.doubt(message, error);
+    await lookForLeft([message], []);
   }
 
   function lookForDoubtful(): void {

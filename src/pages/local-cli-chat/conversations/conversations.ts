@@ -294,7 +294,7 @@ export function createConversations({ calls, now, revision, answered, located, p
   }
 
   /** Its agent may have it or not. */
-  function doubt(message: Message, error: UnifiedError): void {
+  function doubt(message: Message, error?: UnifiedError): void {
     note(message, { error });
     message.outcome = 'doubtful';
   }
