@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
+import { membersIn } from '#main/kit/json-members.ts';
 import { parseTaskNotification } from '#main/local-cli-chat/activity/activity-values.ts';
 import { mcpErrorCategory } from '#main/local-cli-chat/adapters/claude/claude-trace.ts';
 import { parseLocalSlashCommand } from '#main/local-cli-chat/adapters/unified/claude/claude-local-commands.ts';
@@ -43,6 +44,7 @@ const readers: [name: string, read: Read, filling: string, before?: string, afte
   ['the end of a stored task', isTerminalTaskNotification, '<status>', '<task-notification>', '</task-notification>'],
   ['a folder that is known', (path) => PathRedaction.general.knowing({ path }), '/', '', 'a'],
   ['the name of a tool', readToolName, '-', 'a', '!a'],
+  ['the members of a JSON text', (text) => [...membersIn(text)], '\\"', '["', '"]'],
   ['the pieces of a tool call', readToolCall, 'a', '{"a":"'],
   ['answers to questions', readQuestionAnswers, '("'],
   ['a value of a skin', isSafeSkinValue, 'a'],

@@ -12,6 +12,7 @@ import { writeFileAtomically } from './atomic-write.ts';
 import { readBody, readText, saveBody } from './download.ts';
 import { withDirectLoopback, withSearchPath } from './environment.ts';
 import { FolderLooks } from './folder-looks.ts';
+import { membersIn, withValues } from './json-members.ts';
 import { ClosedPipeError, LineWriter, readLines } from './lines.ts';
 import { PendingRequests } from './pending-requests.ts';
 import { asTreeRoot, isAlive, stopProcessTree } from './process-tree.ts';
@@ -256,6 +257,25 @@ describe('lines', () => {
       expect.any(ClosedPipeError),
     ]);
   });
+});
+
+test('members are found in a JSON text where they are, unless it is cut off', () => {
+  const value = { 'a"\\': ['x\\"]}', '\\', 1.5, null, [], {}], '': { b: [[1], true] }, 字: '\n' };
+  for (const text of [JSON.stringify(value), JSON.stringify(value, null, 2)]) {
+    const read = (start?: number) =>
+      [...membersIn(text, start)].map((member) => [member.name, JSON.parse(text.slice(member.start, member.end))]);
+    expect(read()).toEqual(Object.entries(value));
+    expect(read(text.indexOf('['))).toEqual(value['a"\\'].map((entry) => ['', entry]));
+    for (let length = 1; length < text.length; length++) {
+      expect(() => [...membersIn(text.slice(0, length))]).toThrow(SyntaxError);
+    }
+    const [first, , last] = [...membersIn(text)];
+    const changed = withValues(text, [
+      [first!, '1'],
+      [last!, '[2]'],
+    ]);
+    expect(JSON.parse(changed)).toEqual({ ...value, 'a"\\': 1, 字: [2] });
+  }
 });
 
 test('pending requests settle once', async () => {

@@ -262,7 +262,9 @@ export class McpArtifactProxy {
     const type = answer.headers.get('content-type') ?? '';
     if (rewriter && type.includes('application/json')) {
       const message = await readBody(answer, LONGEST_MESSAGE);
-      return void response.end(await rewriter.rewriteJson(message.toString()));
+      const text = message.toString();
+      const rewritten = await rewriter.rewriteJson(text);
+      return void response.end(rewritten === text ? message : rewritten);
     }
     const body = Readable.from(answer.body ?? []);
     if (type.includes('text/event-stream')) {

@@ -1,6 +1,7 @@
 /** What the proxy changes in the messages between agents and MCP servers. Whatever it cannot read passes as it came. */
 import type { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
-import { isObject, isText, type JsonObject, listIn } from '../../kit/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
+import { type JsonPlace, membersIn, withValues } from '../../kit/json-members.ts';
 import { extractInlineMedia } from '../adapters/unified/inline-media.ts';
 import type { InlineMediaRequest } from '../adapters/unified/local-resources.ts';
 import { createPace } from '../history/pacing.ts';
@@ -32,6 +33,7 @@ export class AnswerRewriter {
   readonly #request: TrackedRequest;
   readonly #aliases: McpToolAliases;
   readonly #materialize: Materialize;
+  readonly #pace = createPace();
 
   constructor(request: TrackedRequest, aliases: McpToolAliases, materialize: Materialize) {
     this.#request = request;
@@ -39,14 +41,15 @@ export class AnswerRewriter {
     this.#materialize = materialize;
   }
 
+  /** Reads no more than it may change: beside that a server may have sent millions of values. */
   async rewriteJson(text: string): Promise<string> {
     try {
-      const message: unknown = JSON.parse(text);
-      if (!isObject(message) || message.id !== this.#request.id || 'error' in message) return text;
-      if (!isObject(message.result)) return text;
-      const isList = this.#request.method === 'tools/list';
-      const result = await (isList ? this.#renamed(message.result) : this.#withoutImages(message.result));
-      return result === message.result ? text : JSON.stringify({ ...message, result });
+      const { id, error, result } = await this.#placesIn(text, 0, ['id', 'error', 'result']);
+      if (!id || valueAt(text, id) !== this.#request.id || error || !result) return text;
+      const { isError, tools, content } = await this.#placesIn(text, result.start, ['isError', 'tools', 'content']);
+      if (this.#request.method === 'tools/list') return tools ? await this.#renamed(text, tools) : text;
+      const hasFailed = isError && valueAt(text, isError) === true;
+      return content && !hasFailed ? await this.#withoutImages(text, content) : text;
     } catch {
       return text;
     }
@@ -55,7 +58,8 @@ export class AnswerRewriter {
   /** One event of an event stream, with the blank line that ends it. */
   async rewriteEvent(event: string): Promise<string> {
     const lineEnd = event.endsWith('\r\n\r\n') ? '\r\n' : '\n';
-    const lines = event.replace(/\r?\n\r?\n$/, '').split(/\r?\n/);
+    // A pattern would look at every letter of a long line.
+    const lines = event.split('\n').map((line) => (line.endsWith('\r') ? line.slice(0, -1) : line));
     const isData = (line: string): boolean => line.startsWith('data:');
     const first = lines.findIndex(isData);
     if (first === -1) return event;
@@ -63,36 +67,53 @@ export class AnswerRewriter {
     const text = data.join('\n');
     const rewritten = await this.rewriteJson(text);
     if (rewritten === text) return event;
-    lines[first] = `data: ${rewritten}`;
-    const kept = lines.filter((line, place) => place === first || !isData(line));
+    lines[first] = `data: ${rewritten.replaceAll('\n', ' ')}`;
+    const kept = lines.filter((line, place) => line !== '' && (place === first || !isData(line)));
     return kept.join(lineEnd) + lineEnd + lineEnd;
   }
 
-  async #renamed(result: JsonObject): Promise<JsonObject> {
-    const { tools } = result;
-    if (!Array.isArray(tools) || tools.length <= TOOLS_AT_ONCE) return this.#aliases.forAgent(result);
-    const pace = createPace();
-    const renamed: unknown[] = [];
-    for (let start = 0; start < tools.length; start += TOOLS_AT_ONCE) {
-      const part = this.#aliases.forAgent({ tools: tools.slice(start, start + TOOLS_AT_ONCE) });
-      renamed.push(...listIn(part.tools));
-      await pace();
+  /** Where the members with these names are in the object that begins here. */
+  async #placesIn<Name extends string>(text: string, start: number, names: readonly Name[]) {
+    const places: Partial<Record<Name, JsonPlace>> = {};
+    for (const member of membersIn(text, start)) {
+      const name = names.find((one) => one === member.name);
+      if (name) places[name] = member;
+      await this.#pace();
     }
-    return { ...result, tools: renamed };
+    return places;
   }
 
-  async #withoutImages(result: JsonObject): Promise<JsonObject> {
-    const { isError, content } = result;
-    if (isError === true || !Array.isArray(content)) return result;
-    const pace = createPace();
-    const entries: (JsonObject | undefined)[] = [];
-    for (const [place, entry] of content.entries()) {
-      entries.push(this.#savedImage(entry, place));
-      await pace();
+  async #renamed(text: string, tools: JsonPlace): Promise<string> {
+    const names: JsonPlace[] = [];
+    for (const tool of membersIn(text, tools.start)) {
+      const { name } = await this.#placesIn(text, tool.start, ['name']);
+      if (name) names.push(name);
+      await this.#pace();
     }
-    return entries.some((entry) => entry !== undefined)
-      ? { ...result, content: entries.map((entry, place) => entry ?? (content[place] as unknown)) }
-      : result;
+    const aliases: string[] = [];
+    for (let start = 0; start < names.length; start += TOOLS_AT_ONCE) {
+      const part = names.slice(start, start + TOOLS_AT_ONCE).map((place) => ({ name: valueAt(text, place) }));
+      const renamed = listIn(this.#aliases.forAgent({ tools: part }).tools);
+      aliases.push(...renamed.map((tool) => JSON.stringify(objectIn(tool).name)));
+      await this.#pace();
+    }
+    return withValues(
+      text,
+      names.map((place, index) => [place, aliases[index]!]),
+    );
+  }
+
+  async #withoutImages(text: string, content: JsonPlace): Promise<string> {
+    const notes: [JsonPlace, string][] = [];
+    let place = 0;
+    for (const entry of membersIn(text, content.start)) {
+      const json = text.slice(entry.start, entry.end);
+      const image: unknown = json.includes('"image"') ? JSON.parse(json) : undefined;
+      await this.#pace();
+      const note = this.#savedImage(image, place++);
+      if (note) notes.push([entry, JSON.stringify(note)]);
+    }
+    return withValues(text, notes);
   }
 
   #savedImage(entry: unknown, place: number): JsonObject | undefined {
@@ -109,6 +130,8 @@ export class AnswerRewriter {
   }
 }
 
+const valueAt = (text: string, { start, end }: JsonPlace): unknown => JSON.parse(text.slice(start, end));
+
 /** More than any picture has. A server that goes on would fill the memory of the program. */
 export const LONGEST_MESSAGE = 64 * 1024 * 1024;
 
@@ -124,7 +147,8 @@ export async function* eventsIn(chunks: AsyncIterable<Uint8Array>): AsyncGenerat
     rest += decoder.decode(chunk, { stream: true });
     let start = 0;
     for (const { 0: boundary, index } of rest.matchAll(/\r?\n\r?\n/g)) {
-      yield searched.splice(0).join('') + rest.slice(start, index) + boundary;
+      searched.push(rest.slice(start, index + boundary.length));
+      yield searched.splice(0).join('');
       start = index + boundary.length;
       searchedLength = 0;
     }
