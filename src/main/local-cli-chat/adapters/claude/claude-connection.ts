@@ -4,9 +4,9 @@ import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import { ClosedPipeError, LineWriter, readLines } from '../../../kit/lines.ts';
 import { PendingRequests } from '../../../kit/pending-requests.ts';
 import type { StartedProgram } from '../../../kit/started-program.ts';
-import { classifyClaudeEvent, type ClaudeNativeEvent } from './claude-events.ts';
+import { classifyClaudeEvent, type ClaudeNativeEvent, readClaudeLine } from './claude-events.ts';
 import { type ClaudeTraceRecord, projectClaudeInput, projectClaudeLine } from './claude-trace.ts';
-import { isObject, jsonIn, type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
+import { type JsonObject, objectIn, textIn } from '../../../kit/json.ts';
 
 export interface ClaudeConnectionOptions {
   clock: Clock;
@@ -125,8 +125,8 @@ export class ClaudeConnection {
       const message = 'Claude stdout ended with an incomplete JSON line';
       return this.deliver({ type: 'diagnostic', source: 'stdout', code: 'partial_line', message });
     }
-    const line = jsonIn(text);
-    if (isObject(line)) this.#take(line);
+    const line = readClaudeLine(text);
+    if (line) this.#take(line);
     else this.#refuseLine();
   }
 

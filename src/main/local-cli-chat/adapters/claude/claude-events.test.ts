@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { classifyClaudeEvent, parseClaudeUsage } from './claude-events.ts';
+import { classifyClaudeEvent, parseClaudeUsage, readClaudeLine } from './claude-events.ts';
 import { mcpErrorCategory } from './claude-trace.ts';
 import type { JsonObject } from '../../../kit/json.ts';
 
@@ -102,3 +102,17 @@ test.each([
   ['error 4010', 'unknown'],
   [undefined, 'unknown'],
 ])('an MCP server that says %s: %s', (error, category) => expect(mcpErrorCategory(error)).toBe(category));
+
+test('of a long line everything is read but what nobody asks for', () => {
+  const message = {
+    content: [{ type: 'tool_result', tool_use_id: 't1', content: 'a "long" answer \n'.repeat(20_000) }],
+  };
+  const result = { type: 'update', structuredPatch: [{ lines: ['+More'] }] };
+  const lineWith = (more: object) => ({ type: 'user', message, tool_use_result: { ...more, ...result }, uuid: 'u1' });
+  const text = JSON.stringify(
+    lineWith({ structuredContent: { rows: [1, { tool_use_result: 2 }] }, originalFile: '}' }),
+  );
+  expect(readClaudeLine(text)).toEqual(lineWith({ structuredContent: null, originalFile: null }));
+  expect(readClaudeLine(JSON.stringify({ type: 'user', message }))).toEqual({ type: 'user', message });
+  for (const broken of [text.slice(0, -1), `${text}}`, text.slice(1)]) expect(readClaudeLine(broken)).toBeUndefined();
+});

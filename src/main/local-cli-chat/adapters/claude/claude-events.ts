@@ -2,6 +2,36 @@ import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import { isClaudeResultErrorSubtype } from '#shared-types/local-cli-chat/native-errors.ts';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
+import { membersIn, withValues } from '../../../kit/json-members.ts';
+
+/**
+ * Claude Code repeats whole files, and whatever data an MCP server has sent, beside the results of its tools. Nobody
+ * asks for them.
+ */
+export const unneededOfToolResult: readonly string[] = ['originalFile', 'file', 'structuredContent'];
+
+/** Shorter lines are read at once. */
+const LONG_LINE = 256 * 1024;
+
+/** A line of a live session as an object; nothing when it is none. */
+export function readClaudeLine(text: string): JsonObject | undefined {
+  try {
+    const line: unknown = JSON.parse(text.length < LONG_LINE ? text : withoutUnneeded(text));
+    return isObject(line) ? line : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function withoutUnneeded(text: string): string {
+  const result = [...membersIn(text)].find(({ name }) => name === 'tool_use_result');
+  const members = result ? [...membersIn(text, result.start)] : [];
+  const unneeded = members.filter(({ name }) => unneededOfToolResult.includes(name));
+  return withValues(
+    text,
+    unneeded.map((member) => [member, 'null']),
+  );
+}
 
 const originKinds = ['human', 'channel', 'peer', 'task-notification', 'coordinator', 'auto-continuation'] as const;
 export interface ClaudeNativeOrigin {

@@ -268,6 +268,20 @@ test('of tools that a subagent has called together none is missing', async () =>
   expect(messages).toEqual(messages.map(() => expect.objectContaining({ parent_tool_use_id: 'called' })));
 });
 
+test('the thread that reads a session keeps whole files and the data of MCP servers to itself', async () => {
+  const { nativeSessionId } = sessionWith('c');
+  const stored = (await readFile(fixture('claude-tools.jsonl'), 'utf8'))
+    .replaceAll(tools.nativeSessionId, nativeSessionId)
+    .replaceAll(
+      '"toolUseResult":{',
+      '"mcpMeta":{"structuredContent":{"rows":[]}},"toolUseResult":{"originalFile":"a",',
+    );
+  await writeFile(projectPath(`${nativeSessionId}.jsonl`), stored);
+  const messages = JSON.stringify(await claudeMessages.getSessionMessages(nativeSessionId));
+  expect(messages).toContain('structuredPatch');
+  expect(messages).not.toMatch(/structuredContent|originalFile|"file":/);
+});
+
 test('a message with a line separator is one like any other, and the first names the chat', async () => {
   const session = sessionWith('7');
   const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');

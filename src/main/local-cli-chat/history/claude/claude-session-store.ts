@@ -16,6 +16,7 @@ import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { sha256Base64Url } from '../../../kit/hash.ts';
 import { isObject, isText, jsonIn, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
 import { findActivityEvidence } from '../../activity/activity-evidence.ts';
+import { unneededOfToolResult } from '../../adapters/claude/claude-events.ts';
 import { removeClaudeSessionLeftovers } from '../../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../../adapters/unified/context-usage.ts';
 import { parseAttachmentReference } from '../../adapters/unified/attachment-texts.ts';
@@ -82,7 +83,7 @@ export const claudeSessionStore = {
     ];
     const earlierActivityMessages = activityMessages.filter((message) => before.has(message));
     const records = [...new Set([...presentationMessages, ...activityMessages])];
-    records.forEach(dropFileCopies);
+    records.forEach(dropUnneeded);
     const places = new Map(records.map((record, index) => [record, index]));
     const placesOf = (messages: unknown[]): number[] => messages.map((message) => places.get(message)!);
     const summary: SessionSummary = {
@@ -186,11 +187,11 @@ async function subagentsOfSubagents(sessionId: string): Promise<unknown[]> {
   return records.flat().filter((record) => record.type !== 'assistant' || startsOne(record));
 }
 
-/** Claude Code stores whole files beside the results of its tools. Nobody asks for them, so they stay here. */
-function dropFileCopies(record: unknown): void {
-  const result = objectIn(objectIn(record).tool_use_result);
-  delete result.originalFile;
-  delete result.file;
+/** What nobody asks for stays here; the data of MCP servers stand apart in a transcript. */
+function dropUnneeded(record: unknown): void {
+  const { tool_use_result: result } = objectIn(record);
+  for (const name of unneededOfToolResult) delete objectIn(result)[name];
+  delete objectIn(record).mcpMeta;
 }
 
 async function materializeSessionMessages(
