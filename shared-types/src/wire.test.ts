@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   decodeAnswer,
   decodeMessage,
@@ -22,6 +22,14 @@ test.each<[string, unknown]>([
   ['own prototype key beside no value', { own: ownPrototypeKey, none: undefined }],
 ])('%s survives', (_name, value) => {
   expect(decodeValue(encodeValue(value))).toStrictEqual(value);
+});
+
+test('pages and host write byte arrays alike', () => {
+  const bytes = new Uint8Array(50_000).map((_, index) => index * 7);
+  const ofHost = encodeValue(bytes.subarray(1));
+  vi.stubGlobal('Buffer', undefined);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect(encodeValue(bytes.subarray(1))).toBe(ofHost);
 });
 
 test('a buffer crosses as its bytes', () => {

@@ -79,6 +79,9 @@ const mapMembers = (value: object, change: (member: unknown) => unknown): object
 const PIECE = 3 * 8192;
 
 function toBase64(bytes: Uint8Array): string {
+  const { buffer, byteOffset, length } = bytes;
+  // The host does nothing else meanwhile, and has a way that takes a tenth of the time.
+  if (typeof Buffer !== 'undefined') return Buffer.from(buffer, byteOffset, length).toString('base64');
   let text = '';
   for (let start = 0; start < bytes.length; start += PIECE) {
     text += btoa(Reflect.apply(String.fromCharCode, undefined, bytes.subarray(start, start + PIECE)));
