@@ -1,7 +1,7 @@
 /** A skill is a folder with a "SKILL.md", whose head in YAML names and describes it. */
 import { lstat, readdir, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { isCollection, parseDocument, visit } from 'yaml';
+import { isCollection, Lexer, parseDocument, visit } from 'yaml';
 import type { ImportableSkillSource } from '#shared-types/skills.ts';
 import { checkTree, treeLimits } from '../../kit/folder-tree.ts';
 import { sha256Hex } from '../../kit/hash.ts';
@@ -29,8 +29,9 @@ const MOST_MANIFEST_BYTES = 1024 * 1024;
 const LONGEST_NAME = 512;
 const LONGEST_DESCRIPTION = 8192;
 const MOST_ALIASES = 50;
-/** The reader's time grows with the square of a text. */
+/** The reader's time grows with the square of a text, and of the words and signs in it; a line has five. */
 const LONGEST_YAML = 16 * 1024;
+const MOST_YAML_PIECES = 2000;
 const BYTE_ORDER_MARK = Buffer.of(0xef, 0xbb, 0xbf);
 const HEAD = /^---[ \t]*\r?\n([^]*?)(?<=\n)---[ \t]*(?:\r?\n|$)/;
 
@@ -59,8 +60,9 @@ export const decoded = (content: Uint8Array): string => new TextDecoder('utf-8',
 
 /** Fails on whatever a strict reader would at least warn about. */
 export function parseYamlObject(text: string): JsonObject {
-  if (text.length > LONGEST_YAML) throw new SkillOperationError('skill_source_unavailable');
-  const document = parseDocument(text, { strict: true, uniqueKeys: true });
+  const isShort = text.length <= LONGEST_YAML && Array.from(new Lexer().lex(text)).length <= MOST_YAML_PIECES;
+  if (!isShort) throw new SkillOperationError('skill_source_unavailable');
+  const document = parseDocument(text, { strict: true, uniqueKeys: true, prettyErrors: false });
   let isOdd = document.errors.length + document.warnings.length > 0;
   // A key that holds others is written out as text, and with each of them anew: a short text could take for ever.
   visit(document, {
