@@ -276,7 +276,10 @@ function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
     if (type === 'attachment') {
       const uuid = uuidOf(record);
       const prompt = queuedPromptAsUser(record) && wordsIn(objectIn(record.attachment).prompt);
-      if (uuid && prompt) waiting.set(prompt, [...(waiting.get(prompt) ?? []), uuid]);
+      if (!uuid || !prompt) continue;
+      const same = waiting.get(prompt);
+      if (same) same.push(uuid);
+      else waiting.set(prompt, [uuid]);
     } else if (type === 'queue-operation' && operation === 'remove' && reason === 'absorbed_mid_turn') {
       const oldest = isText(content) ? waiting.get(content)?.shift() : undefined;
       if (oldest) absorbed.add(oldest);
