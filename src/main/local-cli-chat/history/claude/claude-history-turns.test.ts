@@ -267,8 +267,12 @@ test('a file that was changed shows how', async () => {
 test.each([
   ['rm /work/a.py', ['created', 'deleted']],
   ['python a.py && rm -f "a.py"', ['created', 'deleted']],
+  ['rm *.py', ['created', 'deleted']],
+  ['rm -rf ./work/', ['created', 'deleted']],
+  ['mv a.py b.py', ['created', 'deleted']],
   // Somebody else has removed it later.
   ['rm data.py; cat a.py', ['created']],
+  ['rm -rf . *.md wor', ['created']],
 ])('a file that is gone after "%s"', async (command, expected) => {
   const calls = [toolUse('w', 'Write', { file_path: '/work/a.py' }), toolUse('c', 'Bash', { command })];
   const written = toolResult('w', { content: 'File created successfully at: /work/a.py' });

@@ -308,7 +308,8 @@ export class StoredClaudeTurn {
   #noteRemovedBy({ callId, command = '' }: Extract<ExecutionItem, { type: 'command_execution' }>): void {
     const { resolveResource, workingDirectory } = this.#options;
     if (!resolveResource) return;
-    const removed = [...this.#writtenFiles].filter((path) => removes(command, path) && !resolveResource(path, 'file'));
+    const isRemoved = removalBy(command);
+    const removed = [...this.#writtenFiles].filter((path) => isRemoved(path) && !resolveResource(path, 'file'));
     for (const path of removed) this.#writtenFiles.delete(path);
     const changes = removed.map((path) => ({ path, changeType: 'deleted' }));
     const place = { turnId: this.turnId, itemId: `${callId}:file-deletions`, status: 'completed' } as const;
@@ -434,12 +435,29 @@ const hasWords = ({ parts }: AssistantMessage): boolean =>
 
 const callKeyOf = (item: ExecutionItem): string => ('callId' in item ? item.callId : item.itemId);
 
-/** Whether a command removes a file by its name. */
-function removes(command: string, path: string): boolean {
+/** Tells whether a command takes a file away: by its name, with others that are called alike, or with its folder. */
+function removalBy(command: string): (path: string) => boolean {
   const words = (text: string): string => ` ${text.replace(/["'\\/]/g, ' ')} `;
-  const name = words(path.split(/[\\/]/).at(-1)!);
-  const parts = command.split(/[\n;&|]+/).filter((part) => /^\s*(?:rm|unlink|del|remove-item)\s/i.test(part));
-  return parts.some((part) => words(part).includes(name));
+  const places = (text: string): string => `/${text.split(/[\\/]/).filter(isFolderOrFile).join('/')}/`;
+  const parts = command
+    .split(/[\n;&|]+/)
+    .filter((part) => /^\s*(?:git\s+)?(?:rm|mv|unlink|del|remove-item)\s/i.test(part));
+  const spoken = parts.map(words);
+  const named = parts.flatMap((part) => part.replace(/["']/g, '').split(/\s+/)).map(places);
+  return (path) => {
+    const place = places(path);
+    const name = words(path.split(/[\\/]/).at(-1)!);
+    return spoken.some((part) => part.includes(name)) || named.some((meant) => isWithin(place, meant));
+  };
+}
+
+const isFolderOrFile = (name: string): boolean => name !== '' && name !== '.';
+
+/** "*" stands for anything. */
+function isWithin(place: string, meant: string): boolean {
+  const star = meant.indexOf('*');
+  if (star === -1) return place.includes(meant);
+  return place.includes(meant.slice(0, star)) && place.endsWith(meant.slice(meant.lastIndexOf('*') + 1));
 }
 
 /** For a result that does not show the change itself. */
