@@ -51,6 +51,12 @@ describe('how a turn ends', () => {
       [assistant('a', [text('Hm')])],
       'completed human [user_message, final answer]',
     ],
+    [
+      'words between the call of a tool and its result',
+      [assistant('a', [toolUse('t'), text('Wait')]), toolResult('t'), assistant('b', [text('Yes')], end)],
+      'completed human [user_message, tool_call, progress answer, final answer]',
+      'b',
+    ],
     ['a result', [assistant('a', [text('Yes')]), result()], 'completed human [user_message, final answer]', 'a'],
     [
       'an agent that was killed within a tool',

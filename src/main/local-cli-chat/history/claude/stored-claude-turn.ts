@@ -97,6 +97,8 @@ export class StoredClaudeTurn {
   readonly #fileCalls = new Map<string, { toolName: string; path: string; input: JsonObject }>();
   readonly #writtenFiles = new Set<string>();
   readonly #pendingToolUses = new Set<string>();
+  /** So many items stand before the latest result of a tool: what was said among them was no answer yet. */
+  #itemsBeforeResult = 0;
   readonly #explicitFinals = new Set<string>();
   /** Which record holds each answer: there a new session can begin. */
   readonly #recordOfAnswer = new Map<string, string>();
@@ -293,6 +295,7 @@ export class StoredClaudeTurn {
     if (pending) {
       const output = status === 'cancelled' ? undefined : publicText(toolResultText(content));
       this.add(settleExecutionItem(pending, status, 'tool', output));
+      this.#itemsBeforeResult = this.#items.size;
     }
     const { resolveResource, resolveInlineMedia } = this.#options;
     const call = this.#items.get(toolUseId);
@@ -399,10 +402,10 @@ export class StoredClaudeTurn {
       const isOpen = isExecutionItem(item) && this.#pendingToolUses.has(callKeyOf(item));
       return isOpen ? settleExecutionItem(item, wasStopped ? 'cancelled' : 'failed', 'protocol') : item;
     });
-    const lastExecution = settled.findLastIndex(isExecutionItem);
+    const answerStart = Math.max(settled.findLastIndex(isExecutionItem) + 1, this.#itemsBeforeResult);
     return settled.map((item, index) => {
       if (!isMainAnswer(item)) return item;
-      const isFinal = this.#explicitFinals.has(item.itemId) || (hasEndedWell && index > lastExecution);
+      const isFinal = this.#explicitFinals.has(item.itemId) || (hasEndedWell && index >= answerStart);
       return { ...item, stage: isFinal ? 'final' : 'progress' };
     });
   }
