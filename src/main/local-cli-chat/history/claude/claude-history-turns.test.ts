@@ -128,9 +128,19 @@ describe('how a turn ends', () => {
     expect(turns[0]!.error !== undefined).toBe(expected.startsWith('failed'));
   });
 
-  test('a failure for which the agent has no name still reads as one of the service', async () => {
-    const { turns } = await build([ask, { ...refusal, error: 'unknown', apiErrorStatus: 402 }]);
-    expect(turns[0]!.error?.code).toBe('upstream_service_unavailable');
+  test.each([
+    ['Credit balance is too low', 'unknown', 'upstream_service_unavailable', 'api_error'],
+    [
+      'Prompt is too long · the request is ~210000 tokens',
+      'invalid_request',
+      'context_limit_exceeded',
+      'prompt_too_long',
+    ],
+    ['Image was too large.', 'invalid_request', 'upstream_invalid_request', 'image_error'],
+  ])('the reason of "%s", which is not stored', async (words, error, code, nativeReason) => {
+    const failed = { ...refusal, ...assistant('a', [text(words)], { model: '<synthetic>' }), error };
+    const { turns } = await build([ask, failed]);
+    expect(turns[0]!.error).toMatchObject({ code, context: { nativeReason } });
   });
 
   test('the user has gone on after an answer, so a fork can begin there', async () => {

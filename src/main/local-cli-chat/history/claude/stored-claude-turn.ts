@@ -23,6 +23,7 @@ import {
   type ClaudeErrorEvidence,
   claudeNativeErrorEvidence,
   claudeResultErrorMessage,
+  claudeTerminalReason,
   claudeTurnError,
   mergeClaudeErrorEvidence,
   syntheticErrorDetail,
@@ -208,8 +209,7 @@ export class StoredClaudeTurn {
       this.#noteCommandContext(record);
     }
     const evidence = claudeNativeErrorEvidence(record, false);
-    // The result would have said at least that it was the service.
-    if (marked && evidence.code === 'unknown') evidence.context.nativeReason = 'api_error';
+    if (marked) evidence.context.nativeReason = claudeTerminalReason(marked);
     this.#errorEvidence = mergeClaudeErrorEvidence(this.#errorEvidence, evidence);
     if (words === 'No response requested.') this.hadNoResponse = true;
     if (!detail) return;

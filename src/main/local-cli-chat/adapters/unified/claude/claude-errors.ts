@@ -65,6 +65,12 @@ export function claudeResultErrorMessage(line: JsonObject, details: readonly str
   return told ?? textIn(line.terminal_reason) ?? textIn(line.subtype) ?? 'turn_execution_failed';
 }
 
+/** How a turn ended that failed with these words. Claude Code says so in its result, which it does not store. */
+export function claudeTerminalReason(words: string): string {
+  if (/^prompt is too long/i.test(words)) return 'prompt_too_long';
+  return /^(?:image was too large|api error: an image|request too large)/i.test(words) ? 'image_error' : 'api_error';
+}
+
 export const claudeErrorText = (error: unknown): string | undefined =>
   isObject(error) ? (textIn(error.message) ?? textIn(error.error)) : textIn(error);
 
