@@ -237,6 +237,7 @@ describe('what begins a turn', () => {
     ['Base directory for this skill: /s', {}, 'ignored_control'],
     ['Base directory for this skill: /s', { promptSource: 'sdk' }, 'visible_prompt'],
     ['<local-command-caveat>x</local-command-caveat>', {}, 'ignored_control'],
+    ['<local-command-caveat>x</local-command-caveat>', { promptSource: 'sdk' }, 'visible_prompt'],
   ])('%j with %j is a %s', (content, more, kind) => {
     expect(classifyClaudeUserPrompt(user('u', content, more))).toBe(kind);
   });

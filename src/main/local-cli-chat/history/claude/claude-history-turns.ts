@@ -22,6 +22,7 @@ import {
   historyTurnOrigin,
   isCronCancelPrompt,
   isTaskNotificationPrompt,
+  isTyped,
   messageOf,
   onlyTextOf,
   parseCommandTags,
@@ -112,7 +113,8 @@ class ClaudeHistory implements ClaudeHistoryTurns {
         `claude:sidechain:${wordsIn(value.type) ?? 'unknown'}`,
       );
     }
-    if (isOwnPrompt && isInterruptMarkerText(onlyTextOf(value) ?? '')) return this.#turn?.cancel(value);
+    const isInterrupt = isOwnPrompt && !isTyped(value) && isInterruptMarkerText(onlyTextOf(value) ?? '');
+    if (isInterrupt) return this.#turn?.cancel(value);
     if (this.#addCommand(value, position, isPrompt)) return;
     if (isPrompt) return this.#addPrompt(value, isScheduled);
     if (value.type === 'system' && isContinuation(next)) {

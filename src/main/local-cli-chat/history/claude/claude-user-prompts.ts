@@ -59,14 +59,14 @@ export function classifyClaudeUserPrompt(record: JsonObject): ClaudePromptKind {
   const texts = textsOf(content);
   if (texts.length === 0)
     return blocksOf(content).some(({ type }) => type === 'image') ? 'visible_prompt' : 'ignored_control';
-  const isControl = texts.some((text) => isSkillText(text) && !isTyped(record)) || texts.every(isCommandEcho);
-  return isControl ? 'ignored_control' : 'visible_prompt';
+  const isControl = texts.some(isSkillText) || texts.every(isCommandEcho);
+  return isControl && !isTyped(record) ? 'ignored_control' : 'visible_prompt';
 }
 
 const isSkillText = (text: string): boolean => /^\s*Base directory for this skill:/.test(text);
 
 /** Claude Code notes where a message came from, which it does not for its own. */
-const isTyped = ({ promptSource }: JsonObject): boolean => isText(promptSource);
+export const isTyped = ({ promptSource }: JsonObject): boolean => isText(promptSource);
 
 const isCommandEcho = (text: string): boolean =>
   /^\s*<local-command-caveat>[^]*<\/local-command-caveat>\s*$/.test(text) ||
