@@ -9,7 +9,7 @@ import type { SessionIndexEntry } from './session-entry.ts';
 const claude = { vendorType: 'claude_code', nativeSessionId: 'a' } as const;
 const codex = { vendorType: 'codex', nativeSessionId: 'b' } as const;
 
-function setUp(messages: JsonObject[] = []) {
+function setUp(messages: JsonObject[] = [], subagent: JsonObject[] = []) {
   const entryOf = (session: SessionIndexEntry['session']): SessionIndexEntry => ({
     session,
     title: 'T',
@@ -36,8 +36,8 @@ function setUp(messages: JsonObject[] = []) {
         activityMessages: messages,
         contextUsage: emptyContextUsage(),
       }),
-      getSubagentMessages: async () => [],
-      resolveSubagentId: async () => undefined,
+      getSubagentMessages: async () => subagent,
+      resolveSubagentId: async () => (subagent.length > 0 ? 'agent' : undefined),
     },
     codexThreads: { readThread },
     onTiming,
@@ -73,6 +73,25 @@ describe('a history that cannot be read', () => {
     const result = await setUp().reader.listSubagentMessages(request, undefined, accountId);
     expect(result).toMatchObject({ ok: false, error: { code, retryable: false } });
   });
+});
+
+test.each([
+  ['Found it', false, 'completed'],
+  ['[Request interrupted by user for tool use]', true, 'cancelled'],
+])('a subagent that ended with "%s" is read back so', async (content, isError, status) => {
+  const call = { type: 'tool_use', id: 'call', name: 'Agent', input: {} };
+  const result = { type: 'tool_result', tool_use_id: 'call', is_error: isError, content };
+  const { reader } = setUp(
+    [
+      { type: 'assistant', message: { content: [call] } },
+      { type: 'user', message: { content: [result] } },
+    ],
+    [{ type: 'assistant', parent_tool_use_id: 'call', message: { content: [{ type: 'text', text: 'I look' }] } }],
+  );
+  const listed = await list(reader, claude);
+  const { activityId } = (listed.ok && listed.data.activitySummary?.subagents[0]) || { activityId: '' };
+  const request = { session: claude, activityId, itemsView: 'full' } as const;
+  expect(await reader.listSubagentMessages(request, undefined, 'me')).toMatchObject({ data: [{ status }] });
 });
 
 test('one message beyond every limit does not hide the others', async () => {

@@ -1,3 +1,4 @@
+import type { ActivityEntry } from '#shared-types/local-cli-chat/activity.ts';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionHistory } from '#shared-types/local-cli-chat/listings.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -117,7 +118,8 @@ export class HistoryReader {
       if (messages.length === 0) return errorResult('native_session_missing', undefined, 'protocol', true);
       const options = { ...this.#resolversFor(session, owner), skillNames };
       const { turns } = await buildClaudeHistoryTurns(entry, itemsView, messages, options);
-      return succeeded(await publishableTurns(turns));
+      const { status } = activity.getSummary().subagents.find((subagent) => subagent.activityId === activityId) ?? {};
+      return succeeded(await publishableTurns(withStop(turns, status)));
     } catch {
       return errorResult('history_read_failed', undefined, 'protocol', true);
     }
@@ -243,6 +245,14 @@ function withCreditsAtFailure(
     const code = 'credits_exhausted';
     return { ...turn, error: { ...error, code, message: code, retryable: false, availableCreditsAtFailure } };
   });
+}
+
+/** That a subagent was stopped, or ended with its agent, stands in the session that has started it. */
+function withStop(turns: readonly UnifiedTurn[], status: ActivityEntry['status'] | undefined): readonly UnifiedTurn[] {
+  const last = turns.at(-1);
+  const hasAnswered = last?.items.at(-1)?.type === 'assistant_message';
+  const wasStopped = status === 'cancelled' || (status === 'interrupted' && !hasAnswered);
+  return last && wasStopped ? turns.with(-1, { ...last, status }) : turns;
 }
 
 const historyErrorCode = (failure: unknown): string =>

@@ -184,7 +184,7 @@ function toolResults(message: JsonObject, native: unknown): ClaudeToolResult[] {
 
 /** The user has stopped the tool, or refused to let it run. */
 const wasRejected =
-  /^(?:The user doesn't want to proceed with this tool use\.|(?:Permission denied|Confirmation declined) by the user$)/;
+  /^(?:The user doesn't want to proceed with this tool use\.|(?:(?:Permission denied|Confirmation declined) by the user|\[Request interrupted by user(?: for tool use)?\])$)/;
 
 export function claudeToolResultStatus({ isError, content }: ClaudeToolResult): 'completed' | 'failed' | 'cancelled' {
   if (!isError) return 'completed';

@@ -1,6 +1,6 @@
 /** The records of a stored Claude Code session: what kinds there are, and how they hang together. */
 import { isObject, isText, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
-import { contentsOf } from '../../activity/activity-values.ts';
+import { contentsOf, endStatusIn } from '../../activity/activity-values.ts';
 import { scheduledOrigin } from '../../adapters/unified/claude/claude-inputs.ts';
 import {
   parseLocalCommandOutput,
@@ -264,9 +264,7 @@ function isTaskNotificationText(text: string): boolean {
 
 /** The task has ended. */
 export const isTerminalTaskNotification = (text: unknown): boolean =>
-  isText(text) &&
-  isTaskNotificationText(text) &&
-  ['completed', 'failed', 'stopped', 'cancelled'].includes(elementIn(text, 'status')?.toLowerCase() ?? '');
+  isText(text) && isTaskNotificationText(text) && endStatusIn(elementIn(text, 'status')?.toLowerCase()) !== undefined;
 
 function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
   const waiting = new Map<string, string[]>();

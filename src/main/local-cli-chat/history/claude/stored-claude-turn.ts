@@ -40,7 +40,6 @@ import { SYNTHETIC_MODEL } from '../../adapters/unified/claude/claude-turn.ts';
 import {
   hasFinalAssistantAnswer,
   hasPublicContent,
-  isInterruptMarkerText,
   type ItemConversionContext,
   type ItemResolvers,
   publicText,
@@ -288,9 +287,7 @@ export class StoredClaudeTurn {
 
   addToolResult(result: ClaudeToolResult): void {
     const { toolUseId, content } = result;
-    // Written when a session is taken up again that was cut off within a tool.
-    const wasCutOff = isInterruptMarkerText(toolResultText(content));
-    const status = wasCutOff ? 'cancelled' : claudeToolResultStatus(result);
+    const status = claudeToolResultStatus(result);
     const pending = this.#pendingToolUses.delete(toolUseId) && this.#executionOf(toolUseId);
     if (pending) {
       const output = status === 'cancelled' ? undefined : publicText(toolResultText(content));

@@ -62,7 +62,9 @@ export function groupTurnOperations(items: readonly UnifiedContentItem[], isCutO
   const waiting = itemAwaitingPermission(items);
   for (const item of items) {
     if (item.type === 'interaction_request' && isToldOtherwise(item, items, waiting)) continue;
-    const undone = item === waiting ? 'waiting' : item.status === 'cancelled' && !isCutOff ? 'denied' : undefined;
+    // A subagent is never denied, but may be stopped.
+    const isDenied = item.status === 'cancelled' && !isCutOff && item.type !== 'task';
+    const undone = item === waiting ? 'waiting' : isDenied ? 'denied' : undefined;
     const summary = operationSummaryOf(item);
     const last = groups.at(-1);
     if (!summary) groups.push({ kind: 'item', key: `item:${item.itemId}`, item });

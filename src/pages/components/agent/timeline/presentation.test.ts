@@ -202,10 +202,13 @@ describe('what an agent does', () => {
       request: { ...request, scopes: ['once'] },
     });
     const denied = { ...command(), status: 'cancelled' as const };
-    const groups = groupTurnOperations([command(), command(), denied, asking('completed'), running, asking('running')]);
+    const stopped = { ...denied, type: 'task' as const, title: 'An errand', taskStatus: 'in_progress' as const };
+    const others = [denied, stopped, asking('completed'), running, asking('running')];
+    const groups = groupTurnOperations([command(), command(), ...others]);
     expect(groups.map((group) => group.kind === 'operations' && operationGroupSummaryText(group, translate))).toEqual([
       'Ran 2 commands',
       'Denied',
+      'Updated 1 task',
       'Waiting for permission',
     ]);
   });
