@@ -83,14 +83,17 @@ test('a stored workflow is the task that it was live, although its start is not 
   expect(live.summary().backgroundTasks).toMatchObject(stored.summary().backgroundTasks);
 });
 
-test('a subagent that the user has stopped has not failed, also when only its result is stored', () => {
+test.each([
+  ["The user doesn't want to proceed with this tool use. The tool use was rejected", { status: 'cancelled' }],
+  ['[Request interrupted by user for tool use]', { status: 'cancelled' }],
+  ['The service is down', { status: 'failed', resultSummary: 'The service is down' }],
+])('a subagent of which only "%s" is stored', (content, outcome) => {
   const { projector, summary } = session(false);
-  const content = "The user doesn't want to proceed with this tool use. The tool use was rejected";
   const result = { type: 'tool_result', tool_use_id: 'tool-1', is_error: true, content };
   for (const line of [calls(['tool-1', 'Agent']), { type: 'user', message: { content: [result] } }]) {
     projector.replay(classifyClaudeEvent(line), line);
   }
-  expect(summary().subagents).toMatchObject([{ status: 'cancelled' }]);
+  expect(summary().subagents).toMatchObject([outcome]);
 });
 
 test('a task in the background can be stopped while its process lives', () => {

@@ -218,7 +218,12 @@ export class ClaudeSessionActivityProjector {
     this.#schedules.settle(toolUseId, { hasFailed, result, at }, isLive);
     if (!isLive && result?.taskType === 'local_workflow') this.#beginStoredWorkflow(toolUseId, result, raw);
     const activity = this.#work.get(this.#idOfToolUse.get(toolUseId));
-    if (activity) this.#settleActivity(activity, claudeToolResultStatus(told), result, raw, isLive);
+    if (activity) {
+      const status = claudeToolResultStatus(told);
+      // Nothing else is stored of why a subagent has failed.
+      const reason = status === 'failed' ? { content: told.content } : undefined;
+      this.#settleActivity(activity, status, result ?? reason, raw, isLive);
+    }
     this.#skills.settle(toolUseId, hasFailed);
     this.#mcpServers.settle(toolUseId, hasFailed);
   }
