@@ -132,10 +132,14 @@ test('read back, nothing is active, nothing can be stopped, and an end stays an 
   expect(projector.getLegacyBackgroundTasks().map(({ active }) => active)).toEqual([false, false]);
 });
 
-test('a command that a subagent runs is no subagent', () => {
+test('a command that a subagent runs is no subagent, and a subagent that it starts is listed once', () => {
   const { read, summary } = session();
-  read(system('task_started', { task_id: 'a', owned_by_subagent: true, task_type: 'local_bash', description: 'ls' }));
-  expect(summary()).toMatchObject({ subagents: [], backgroundTasks: [{ title: 'ls' }] });
+  read(
+    system('task_started', { task_id: 'a', owned_by_subagent: true, task_type: 'local_bash', description: 'ls' }),
+    system('task_started', { task_id: 'b', tool_use_id: 'tool-1', task_type: 'local_agent', description: 'Within' }),
+    calls(['tool-1', 'Agent', { description: 'Within' }]),
+  );
+  expect(summary()).toMatchObject({ subagents: [{ title: 'Within' }], backgroundTasks: [{ title: 'ls' }] });
 });
 
 test('the plan keeps the order in which it was asked for', () => {

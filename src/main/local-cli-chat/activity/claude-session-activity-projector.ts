@@ -271,9 +271,10 @@ export class ClaudeSessionActivityProjector {
     const nativeTaskId = normalizeActivityText(raw.task_id ?? raw.taskId, NATIVE_ID);
     if (!nativeTaskId) return;
     const toolUseId = normalizeActivityText(raw.tool_use_id ?? raw.toolUseId, NATIVE_ID);
-    // A subagent also owns the commands that it runs.
-    const isCommand = (raw.task_type ?? raw.taskType) === 'local_bash';
-    const isSubagent = (raw.owned_by_subagent ?? raw.ownedBySubagent) === true && !isCommand;
+    const taskType = raw.task_type ?? raw.taskType;
+    const isOfSubagent = (raw.owned_by_subagent ?? raw.ownedBySubagent) === true;
+    // A subagent also owns the commands that it runs. One that it starts itself is told before its call.
+    const isSubagent = taskType === 'local_agent' || (isOfSubagent && taskType !== 'local_bash');
     const ownKind = isSubagent ? 'subagent' : 'background_task';
     const activityId =
       this.#idOfToolUse.get(toolUseId ?? '') ??
