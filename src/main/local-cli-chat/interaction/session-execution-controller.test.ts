@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest';
 import { TimeoutError } from '#app-shared/base/clock.ts';
 import { settled } from '#app-shared/base/manual-clock.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
-import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import type { SessionRef, TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import type { TurnStatus } from '#shared-types/local-cli-chat/turns.ts';
 import type { DispatchOutcome } from '../contract/native-runtime.ts';
 import type { MessageOwner } from '../contract/ports.ts';
@@ -24,13 +24,13 @@ const endTurn = (
   agent: FakeAgent,
   operationId: string,
   status: Exclude<TurnStatus, 'running'>,
-  refineTerminal?: true,
+  more: { refineTerminal?: true; usage?: TokenUsage } = {},
 ) =>
   agent.hear({
     type: 'turn.completed',
     turnId: `turn-${operationId}`,
     status,
-    ...(refineTerminal && { refineTerminal }),
+    ...more,
   });
 
 /** A session that works on the message "first". */
@@ -180,9 +180,10 @@ it('hands messages over one after the other, and gives them up with a cancelled 
   ]);
   expect(interrupt).toHaveBeenCalledTimes(1);
   expect(snapshot().presentationState).toBe('stopping');
-  endTurn(agent, 'second', 'failed');
+  const usage = { totalTokens: 7 };
+  endTurn(agent, 'second', 'failed', { usage });
   await settled();
-  expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ status: 'cancelled' });
+  expect(events.findLast(({ type }) => type === 'turn.completed')).toMatchObject({ status: 'cancelled', usage });
   expect(events.findLast(({ type }) => type === 'input.settled')).toMatchObject({
     operationId: 'third',
     status: 'cancelled',
@@ -196,7 +197,7 @@ it('begins nothing after a cancelled turn until it is certain how that has ended
   await controller.cancelTurn({ operationId: 'cancel', session, turnId: 'turn-first' });
   endTurn(agent, 'first', 'completed');
   await settled();
-  endTurn(agent, 'first', 'cancelled', true);
+  endTurn(agent, 'first', 'cancelled', { refineTerminal: true });
   await settled();
   expect(sent()).toEqual(['first']);
 });

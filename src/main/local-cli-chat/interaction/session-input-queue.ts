@@ -11,7 +11,7 @@ import type {
   RuntimeSnapshot,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { TurnOrigin } from '#shared-types/local-cli-chat/turns.ts';
-import type { RuntimeInput, RuntimeInputOf, TurnCompletion } from '../adapters/unified/runtime-inputs.ts';
+import type { RuntimeInput, RuntimeInputOf } from '../adapters/unified/runtime-inputs.ts';
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { NoAnswer, ProcessGone } from '../runtime/agent-link.ts';
 import type { DispatchError, DispatchOutcome, ProcessExit } from '../contract/native-runtime.ts';
@@ -467,17 +467,8 @@ export class SessionInputQueue<Context> {
 const isHidden = (origin: TurnOrigin | undefined): boolean => origin === 'internal_control';
 
 /** What went wrong in it concerns nobody any more. */
-function asCancelled(completion: TurnCompletion): RuntimeInputOf<'turn.completed'> {
-  const { turnId, refineTerminal, startedAt, completedAt, durationMs } = completion;
-  return {
-    type: 'turn.completed',
-    turnId,
-    status: 'cancelled',
-    ...(refineTerminal && { refineTerminal }),
-    ...(startedAt && { startedAt }),
-    ...(completedAt && { completedAt }),
-    ...(durationMs !== undefined && { durationMs }),
-  };
+function asCancelled({ error: _, ...end }: RuntimeInputOf<'turn.completed'>): RuntimeInputOf<'turn.completed'> {
+  return { ...end, status: 'cancelled' };
 }
 
 const notDelivered = (failure: unknown): DispatchOutcome =>

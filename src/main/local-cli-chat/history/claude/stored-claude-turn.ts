@@ -183,7 +183,9 @@ export class StoredClaudeTurn {
     this.#completeAt(record, isOfSubagent);
     const model = wordsIn(message.model);
     if (model && model !== SYNTHETIC_MODEL) this.#models.add(model);
-    if (!isCommand) this.#countUsage(key, message.usage, isOfSubagent);
+    // Claude Code does not count what it was stopped in.
+    const isCounted = !isCommand && record.isAbortedMidStream !== true;
+    if (isCounted) this.#countUsage(key, message.usage, isOfSubagent);
 
     const blocks = isText(message.content) ? [{ type: 'text', text: message.content }] : listIn(message.content);
     for (const { index, block } of this.#ledger.resolveAssistantBlocks(key, blocks.filter(isObject))) {

@@ -284,7 +284,7 @@ export class ClaudeEventConverter {
           actualModel,
           reasoningEffort: identifierIn(line.reasoning_effort) ?? identifierIn(line.reasoningEffort),
           durationMs: countIn(line.duration_ms),
-          usage: hasUsed && usage && (status !== 'failed' || Object.values(usage).some(Boolean)) ? usage : undefined,
+          usage: hasUsed && usage?.totalTokens ? usage : undefined,
           error: lacksResults ? nativeProtocolError() : nativeStatus === 'failed' ? turn.errorOf(line) : undefined,
         }),
       },
