@@ -14,6 +14,7 @@ import { commandActionText, processSummaryText, questionAnswersOf } from './acti
 import { trimCommonDirectoryPrefix } from './changed-paths.ts';
 import { creditGuidanceTurn } from './credit-notices.ts';
 import { groupTurnOperations, operationGroupSummaryText } from './operation-groups.ts';
+import { turnDuration } from './turn-metrics.ts';
 import {
   finalResponseText,
   partitionTurnItems,
@@ -283,4 +284,13 @@ describe('without credits', () => {
     expect(creditGuidanceTurn([good, older, newest])).toBe(newest);
     expect(creditGuidanceTurn([older, newest, good])).toBeUndefined();
   });
+});
+
+test.each<[string, Partial<UnifiedTurn>, number | undefined]>([
+  ['of which an end is known', { status: 'completed' }, 2000],
+  ['whose agent was seen to end', { status: 'interrupted', error: { code: 'x' } as UnifiedError }, 2000],
+  ['that was cut off, of which only the last step is known', { status: 'interrupted' }, undefined],
+])('how long a turn took %s', (_, more, expected) => {
+  const times = { startedAt: '2026-01-02T03:04:05.000Z', completedAt: '2026-01-02T03:04:07.000Z' };
+  expect(turnDuration({ ...times, ...more } as UnifiedTurn, 0)).toBe(expected);
 });

@@ -12,8 +12,11 @@ const timeOf = (text: string | undefined): number | undefined => {
 
 /** In milliseconds. */
 export function turnDuration(turn: UnifiedTurn, now: number): number | undefined {
-  const [start, end] = [timeOf(turn.startedAt), turn.status === 'running' ? now : timeOf(turn.completedAt)];
-  if (turn.status !== 'running' && turn.durationMs !== undefined && turn.durationMs >= 0) return turn.durationMs;
+  const { status, durationMs, error } = turn;
+  const [start, end] = [timeOf(turn.startedAt), status === 'running' ? now : timeOf(turn.completedAt)];
+  if (status !== 'running' && durationMs !== undefined && durationMs >= 0) return durationMs;
+  // Nobody has seen the end of a turn that was cut off without a reason: what is stored of it only tells its last step.
+  if (status === 'interrupted' && !error) return undefined;
   return start === undefined || end === undefined ? undefined : Math.max(end - start, 0);
 }
 
