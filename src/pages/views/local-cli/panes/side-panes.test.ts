@@ -84,7 +84,7 @@ test('a file that the conversation names is found among the products, in the tre
   expect([panes.layout.value?.selectedResourceId, panes.shown.value]).toEqual([undefined, {}]);
 });
 
-test('after a turn the files are read anew, and a server that was switched during it can be switched again', async () => {
+test('the files are read anew after a turn and for who comes back to the window; a server that was switched in between can be switched again', async () => {
   const { host, stored, panes, scope } = await open();
   host.answers.getSessionCapabilitySection = ({ session, section }) => {
     const server = { capabilityKey: 'a', displayName: 'A', currentlyAvailable: true, invocationCount: 0 };
@@ -109,4 +109,6 @@ test('after a turn the files are read anew, and a server that was switched durin
   host.submit(stored, 'short', [{ type: 'text', text: 'Go on' }]);
   host.finish(stored);
   await vi.waitFor(() => expect(panes.refreshRevision.value).toBe(before + 2));
+  window.dispatchEvent(new Event('focus'));
+  expect(panes.refreshRevision.value).toBe(before + 3);
 });

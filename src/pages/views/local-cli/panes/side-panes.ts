@@ -1,5 +1,5 @@
 /** What stands beside the conversation on screen, and how its files come to be shown there. */
-import { computed, nextTick, shallowRef, watch } from 'vue';
+import { computed, nextTick, onScopeDispose, shallowRef, watch } from 'vue';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
 import type { SessionDetailPane } from '#pages/components/agent/session-detail/summary-rows.ts';
 import { isPathWithinDirectory } from '#pages/components/agent/sidebar/working-directories.ts';
@@ -175,6 +175,10 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
     () => chat.workingDirectoryMissing,
     () => refreshRevision.value++,
   );
+  /** The user may have changed some too, in another program. */
+  const listening = new AbortController();
+  window.addEventListener('focus', () => refreshRevision.value++, listening);
+  onScopeDispose(() => listening.abort());
 
   /** What was selected among the products may be gone, or known only now. */
   watch([products, layout], ([items, current]) => {
