@@ -33,6 +33,14 @@ export function installTooltips(document: Document): void {
     tip.textContent = text;
     document.body.append(tip);
     if (owner.getAttribute('aria-label') !== text) owner.setAttribute('aria-describedby', tip.id);
+    place(owner);
+    for (let box = owner.parentElement; box; box = box.parentElement) growth.observe(box);
+  }
+
+  /** What comes or goes around an element moves it, or takes it along. */
+  const growth = new ResizeObserver(() => (owner?.checkVisibility() ? place(owner) : hide()));
+
+  function place(owner: HTMLElement): void {
     const { left, width, top, height } = owner.getBoundingClientRect();
     const size = { width: tip.offsetWidth, height: tip.offsetHeight };
     const room = { width: window.innerWidth, height: window.innerHeight };
@@ -45,6 +53,7 @@ export function installTooltips(document: Document): void {
 
   function hide(): void {
     clearTimeout(timer);
+    growth.disconnect();
     tip.remove();
     if (owner?.getAttribute('aria-describedby') === tip.id) owner.removeAttribute('aria-describedby');
   }
