@@ -82,9 +82,14 @@ test('links in a file and a dropped file leave the running turn alone', async ()
 
   const session = await page.context().newCDPSession(page);
   const data = { items: [], files: [join(project, 'page.html')], dragOperationsMask: 1 };
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
-    await session.send('Input.dispatchDragEvent', { type, x: 100, y: 500, data });
-  await page.getByRole('button', { name: 'Remove page.html' }).click();
+  const dropAt = async (x: number): Promise<void> => {
+    await session.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 100, y: 500, data });
+    await workbench.part('localCliWorkspaceComposer-dropOverlay').waitFor();
+    for (const type of ['dragOver', 'drop'] as const)
+      await session.send('Input.dispatchDragEvent', { type, x, y: 500, data });
+    await page.getByRole('button', { name: 'Remove page.html' }).click();
+  };
+  await dropAt(100);
 
   await workbench.part('localCliMarkdownLink-local', { hasText: 'file' }).dispatchEvent('click');
   await workbench.part('localCliDiffPreview-sourceButton').click();
@@ -94,6 +99,7 @@ test('links in a file and a dropped file leave the running turn alone', async ()
   await workbench.part('localCliMarkdownLink-local', { hasText: 'page' }).dispatchEvent('click');
   await workbench.part('localCliDiffPreview-sourceButton').click();
   await page.frameLocator('iframe').getByText('away').dispatchEvent('click');
+  await dropAt((await page.locator('iframe').boundingBox())!.x + 20);
   await page.getByRole('button', { name: 'Stop current turn' }).click();
   await workbench.turns.last().getByText('Cancelled').waitFor();
 });
