@@ -98,7 +98,7 @@ describe('a menu', () => {
     expect([focused(), document.querySelectorAll('[role=menu]').length]).toEqual(['Pin', 1]);
   });
 
-  it('closes by Escape alone, without the dialog below it, and by a press elsewhere', async () => {
+  it('closes by Escape alone, without the dialog below it, and by a press elsewhere, also in a frame', async () => {
     const trigger = session();
     const heardBelow = vi.fn();
     document.addEventListener('keydown', heardBelow);
@@ -111,6 +111,13 @@ describe('a menu', () => {
     await trigger.trigger('click');
     await settle();
     document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    await settle();
+    expect(document.querySelectorAll('[role=menu]').length).toBe(0);
+
+    await trigger.trigger('click');
+    await settle();
+    document.body.appendChild(document.createElement('iframe')).focus();
+    window.dispatchEvent(new Event('blur'));
     await settle();
     expect(document.querySelectorAll('[role=menu]').length).toBe(0);
   });

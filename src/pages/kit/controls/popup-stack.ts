@@ -21,6 +21,7 @@ export function addPopup(popup: OpenPopup): () => boolean {
     document.addEventListener('pointerdown', closeByPress, true);
     document.addEventListener('keydown', closeByEscape, true);
     document.addEventListener('focusin', noteFocus);
+    window.addEventListener('blur', closeByFrame);
   }
   // A submenu that opens together with its menu is there first.
   const submenu = openPopups.findIndex(({ anchor }) => anchor && popup.element.contains(anchor));
@@ -37,6 +38,7 @@ export function addPopup(popup: OpenPopup): () => boolean {
       document.removeEventListener('pointerdown', closeByPress, true);
       document.removeEventListener('keydown', closeByEscape, true);
       document.removeEventListener('focusin', noteFocus);
+      window.removeEventListener('blur', closeByFrame);
       lastFocused = undefined;
     }
     return heldFocus;
@@ -67,6 +69,11 @@ function closeFrom(index: number): void {
 
 function closeByPress(event: Event): void {
   if (event.target instanceof Node) closePopupsAbove(event.target);
+}
+
+/** A press in a frame, such as the preview of a web page, is only told to the frame. */
+function closeByFrame(): void {
+  if (document.activeElement instanceof HTMLIFrameElement) closePopupsAbove(document.activeElement);
 }
 
 function closeByEscape(event: KeyboardEvent): void {
