@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest';
 import { sessionHistoryResultCodec } from '#shared-types/local-cli-chat/results.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import type { JsonObject } from '../../kit/json.ts';
 import { emptyContextUsage } from '../adapters/unified/context-usage.ts';
 import { HistoryReader } from './history-reader.ts';
@@ -92,6 +93,15 @@ test.each([
   const { activityId } = (listed.ok && listed.data.activitySummary?.subagents[0]) || { activityId: '' };
   const request = { session: claude, activityId, itemsView: 'full' } as const;
   expect(await reader.listSubagentMessages(request, undefined, 'me')).toMatchObject({ data: [{ status }] });
+});
+
+test('a share that has gone is known before the files of a chat are looked at', async () => {
+  const look = vi.spyOn(folderLooks, 'find');
+  const { reader, readThread } = setUp();
+  await list(reader, codex);
+  expect(look).toHaveBeenCalledWith('/work');
+  expect(look.mock.invocationCallOrder[0]).toBeLessThan(readThread.mock.invocationCallOrder[0]!);
+  look.mockRestore();
 });
 
 test('one message beyond every limit does not hide the others', async () => {

@@ -5,6 +5,7 @@ import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import { ClaudeSessionActivityProjector } from '../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../adapters/claude/claude-events.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import { isObject } from '../../kit/json.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
 import type { ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
@@ -206,8 +207,11 @@ export class HistoryReader {
     return collectManagedSkillNames(messages, this.#options.resolveClaudeSkillDisplayName);
   }
 
-  #find({ vendorType, nativeSessionId }: SessionRef, accountId?: string): Promise<SessionIndexEntry | undefined> {
-    return this.#options.index.findSession(vendorType, nativeSessionId, accountId);
+  /** The files that it has written are looked at in one go: a share that has gone must be known by then. */
+  async #find({ vendorType, nativeSessionId }: SessionRef, accountId?: string): Promise<SessionIndexEntry | undefined> {
+    const entry = await this.#options.index.findSession(vendorType, nativeSessionId, accountId);
+    if (entry) await folderLooks.find(entry.workingDirectory);
+    return entry;
   }
 
   #resolversFor(session: SessionRef, owner: MessageOwner | undefined): Resolvers {

@@ -18,6 +18,7 @@ import { basename, join } from 'node:path';
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/errors.ts';
 import { localMediaPath } from '#shared-types/local-cli-chat/local-resources.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import { sha256Base64Url, sha256Hex } from '../../kit/hash.ts';
 import { serveLocalMedia } from './local-media.ts';
 import { LocalResourceRegistry } from './local-resource-registry.ts';
@@ -194,6 +195,15 @@ describe('files that the host names', () => {
     expect(direct).not.toBe(linked);
     expect(await resources.use(WINDOW, direct)).toMatchObject({ canonicalPath: join(folder, 'one/a') });
     expect(await resources.use(WINDOW, linked)).toMatchObject({ canonicalPath: join(folder, 'two/a') });
+  });
+
+  test('are not looked for in output while their share does not answer', async () => {
+    const resolve = resources.createOutputResolver(WINDOW, session);
+    await writeFile(join(folder, 'a'), '');
+    const isSilent = vi.spyOn(folderLooks, 'isSilent').mockReturnValueOnce(true);
+    expect(resolve(join(folder, 'a'), 'file')).toBeUndefined();
+    isSilent.mockRestore();
+    expect(resolve(join(folder, 'a'), 'file')).toMatchObject({ availability: 'available' });
   });
 
   test('are found in output when they are what the agent says', async () => {

@@ -25,7 +25,9 @@ export async function deriveProductResources({ workingDirectory, turns }: Sessio
 /** For an event that has to go on at once. */
 export function deriveProductResourcesNow({ workingDirectory, turns }: SessionWork): ProductResourceList {
   const folder = absolute(workingDirectory);
-  return folder === undefined ? listOf([]) : productsOutside([folder, realPathNow(folder)], turns);
+  if (folder === undefined) return listOf([]);
+  const isSilent = folderLooks.isSilent(folder);
+  return productsOutside(isSilent ? [folder] : [folder, realPathNow(folder)], turns);
 }
 
 /** Agents name their files by either way into the folder. */

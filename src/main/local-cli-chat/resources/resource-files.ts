@@ -5,6 +5,7 @@ import { lstat, realpath, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { type ResourceDescriptor, resourceDescriptorCodec } from '#shared-types/local-cli-chat/messages.ts';
 import { errorCode } from '../../kit/errors.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import { isImageType, mimeTypeOfPath, resourceDisplayName } from './resource-names.ts';
 
 type PathKind = 'file' | 'directory';
@@ -39,6 +40,7 @@ export async function inspectLocalPath(path: string): Promise<PathInspection> {
 
 export function inspectLocalPathSync(path: string): PathInspection {
   assertAbsolute(path);
+  if (folderLooks.isSilent(path)) throw new Error('its share does not answer');
   kindOf(lstatSync(path));
   const canonicalPath = realpathSync.native(path);
   return inspectionOf(path, canonicalPath, statSync(canonicalPath));

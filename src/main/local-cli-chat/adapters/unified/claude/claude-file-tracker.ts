@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs';
 import type { ContentItemOf } from '#shared-types/local-cli-chat/turns.ts';
 import type { ClaudeToolResult } from '../../claude/claude-events.ts';
+import { folderLooks } from '../../../../kit/folder-looks.ts';
 import { type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
 import { claudeToolPath, isClaudeCommandTool, isClaudeFileTool } from './claude-content.ts';
 import { commonFields, type ItemResolvers, toolCallItem, toolResultText } from '../content-items.ts';
@@ -113,7 +114,7 @@ export function claudeFileChangeType(
 /** A file that cannot be looked at may still be there. */
 function isMissing(path: string): boolean {
   try {
-    return !lstatSync(path, { throwIfNoEntry: false });
+    return !folderLooks.isSilent(path) && !lstatSync(path, { throwIfNoEntry: false });
   } catch {
     return false;
   }
