@@ -336,9 +336,10 @@ export class LocalResourceRegistry {
   ): LocalResourceRecord | undefined {
     const resourceId = randomUUID();
     const ownedStorageDirectory = this.#pictureFolder(digest);
-    const fileName = inlineMediaFileName(name, mimeType);
     try {
-      const selectedPath = keepPicture(ownedStorageDirectory, fileName, data);
+      const selectedPath = keepPicture(ownedStorageDirectory, inlineMediaFileName(name, mimeType), data);
+      // What is read back has lost its name.
+      const fileName = basename(selectedPath);
       const record: LocalResourceRecord = {
         resourceId,
         owner,

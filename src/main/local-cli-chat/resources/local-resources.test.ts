@@ -239,7 +239,7 @@ describe('files that the host names', () => {
     const names = [session, otherSession].map(
       (each) => laterStart.createInlineMediaResolver(WINDOW, each)(media)?.name,
     );
-    expect([cat!.resource.name, ...names]).toEqual(['cat.png', 'input-image-1.png', 'input-image-1.png']);
+    expect([cat!.resource.name, ...names]).toEqual(['cat.png', 'cat.png', 'cat.png']);
     expect(await storedCopies()).toBe(1);
 
     const digests = [sha256Base64Url(data)];
