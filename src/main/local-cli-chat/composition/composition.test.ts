@@ -214,6 +214,27 @@ test('a temporary session leaves nothing, allows nothing that only stored ones h
   }
 });
 
+test('an incognito chat ends that nobody has opened since its page was loaded anew amid the first message', async () => {
+  const chat = await startChat();
+  const { ask, window } = chat;
+  await signIn(chat, 'ada');
+  const model = { supplierId: await ownProvider(chat), modelId: 'm', permissionMode: 'ask' } as const;
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
+  const wanted = { operationId: operationId(), ...model, persistenceMode: 'ephemeral' } as const;
+  const { draftId } = dataOf(await ask('localCliChat', 'createDraftSession', wanted));
+  const message = { operationId: operationId(), draftId, text: 'say: psst', resourceIds: [] };
+  const sent = ask('localCliChat', 'submitMessage', message);
+  await window.reload();
+  await signIn(chat, 'ada');
+  await sent;
+  const { session } = dataOf(await ask('localCliChat', 'getSnapshot')).runtimes[0]!;
+  const read = () => ask('localCliChat', 'listMessages', { session, itemsView: 'full' });
+  expect(dataOf(await read()).turns).toHaveLength(1);
+  vi.advanceTimersByTime(30_000);
+  await vi.waitFor(async () => expect(await read()).toBe('native_session_missing'));
+});
+
 test('a chat without a project goes on when its empty folder was tidied away, and leaves none behind', async () => {
   const chat = await startChat();
   const { ask, services } = chat;

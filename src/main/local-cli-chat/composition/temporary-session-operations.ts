@@ -7,7 +7,7 @@ import {
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
 import type { endTemporarySessionResultCodec } from '#shared-types/local-cli-chat/results.ts';
 import type { Infer } from '#shared-types/codec.ts';
-import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { Chat } from '../contract/chat.ts';
 import { type History, SingleFlightOperations } from '../history/index.ts';
 import type { DefaultDraftWorkingDirectory } from '../interaction/drafts/default-draft-working-directory.ts';
@@ -17,6 +17,9 @@ import type { LocalResourceRegistry } from '../resources/index.ts';
 
 type EndTemporarySessionResult = Infer<typeof endTemporarySessionResultCodec>;
 
+/** Until then a page that has loaded anew has opened the chat that was under way. */
+const NEXT_PAGE_MS = 30_000;
+
 export interface TemporarySessionOperationsOptions extends Pick<Interaction, 'interaction' | 'permissions'> {
   history: Pick<History, 'index' | 'temporarySessions'>;
   resources: Pick<LocalResourceRegistry, 'revokeDraft' | 'revokeSession'>;
@@ -25,7 +28,7 @@ export interface TemporarySessionOperationsOptions extends Pick<Interaction, 'in
 
 /** New chats and what is special about those that leave nothing behind. */
 export function createTemporarySessionOperations(
-  { account, publishIndex }: Chat,
+  { account, desktop, publishIndex }: Chat,
   options: TemporarySessionOperationsOptions,
 ) {
   const { interaction, permissions, resources, draftDirectories } = options;
@@ -63,6 +66,17 @@ export function createTemporarySessionOperations(
     index.reload().then(publishIndex, () => {});
     return succeeded({ status: 'ended' });
   };
+  const endOnce = (accountId: string, session: SessionRef) =>
+    endings.run(accountId, session, () => end(accountId, session));
+
+  /** Its page is gone, and the next one may have looked for it before it was there: then nothing leads to it. */
+  const endUnlessOpened = (accountId: string, session: SessionRef): void => {
+    setTimeout(() => {
+      const snapshot = interaction.getSnapshot();
+      const shown = snapshot.ok && snapshot.data.activeSession;
+      if (!shown || !isSameSession(shown, session)) void endOnce(accountId, session);
+    }, NEXT_PAGE_MS).unref();
+  };
 
   return {
     /** The page's chats begin with the mode that the account has chosen; a paired browser's keep their own. */
@@ -84,12 +98,19 @@ export function createTemporarySessionOperations(
       return succeeded(undefined);
     },
 
-    submitMessage: (input, request) =>
-      temporarySessions.submitMessage(request.accountId, request.authEpoch, input, () =>
-        interaction.submitMessage(input, ownerOf(request), request.lease),
-      ),
+    async submitMessage(input, request) {
+      const { accountId, authEpoch, lease, remoteOwner } = request;
+      const page = desktop.mainWindow.current?.page;
+      const reply = await temporarySessions.submitMessage(accountId, authEpoch, input, () =>
+        interaction.submitMessage(input, ownerOf(request), lease),
+      );
+      const session = reply.ok && reply.data.session;
+      const isLeft = !remoteOwner && desktop.mainWindow.current?.page !== page;
+      if (session && isLeft && temporarySessions.isTemporary(accountId, session)) endUnlessOpened(accountId, session);
+      return reply;
+    },
 
-    endTemporarySession: ({ session }, { accountId }) => endings.run(accountId, session, () => end(accountId, session)),
+    endTemporarySession: ({ session }, { accountId }) => endOnce(accountId, session),
   } satisfies GuardedOperations<LocalCliChatChannels>;
 }
 
