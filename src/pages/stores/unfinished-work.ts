@@ -1,5 +1,5 @@
 /** What ends with the program or the sign-in, by the names under which the user knows it. */
-import { onScopeDispose, watch } from 'vue';
+import { computed, onScopeDispose, watch, type ComputedRef } from 'vue';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import { cutGraphemes } from '#app-shared/base/text.ts';
 import { uiConfirm, useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
@@ -12,6 +12,7 @@ import { useKeptTextStore } from './kept-text.ts';
 
 const LONGEST_NAME = 40;
 const LONGEST_READING_MS = 2_000;
+const READING_PAUSE_MS = 5_000;
 
 /** On other pages nobody hears how the chats go on. */
 const readChats = (): Promise<void> =>
@@ -53,6 +54,14 @@ export async function isEndAgreed(question: { title: string; confirmText: string
   await readChats();
   const message = unfinishedWork().join('\n');
   return message === '' || uiConfirm({ ...question, message });
+}
+
+/** The same for a question that stays: whoever sees it can wait until nothing is left. */
+export function useUnfinishedWork(): ComputedRef<string[]> {
+  void readChats();
+  const readings = setInterval(readChats, READING_PAUSE_MS);
+  onScopeDispose(() => clearInterval(readings));
+  return computed(unfinishedWork);
 }
 
 /** Asks before the program quits in the middle of something. It knows by itself which chats are running. */

@@ -6,9 +6,11 @@ import { createInitialUpdateState, type UpdateState } from '#shared-types/update
 import { startTestPage } from '#pages/auth/testing.ts';
 import { desktopAdapter } from '#pages/platform/desktop/desktop-adapter.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
+import { useFileDrafts } from '#pages/stores/file-drafts.ts';
 import { useStartupStore } from '#pages/stores/startup.ts';
 import ConfirmDialogShell from './ConfirmDialogShell.vue';
 import { hopAt } from './loading-hop.ts';
+import MandatoryUpdateContent from './MandatoryUpdateContent.vue';
 import SplashView from './SplashView.vue';
 import UpdateReadyHost from './UpdateReadyHost.vue';
 
@@ -58,6 +60,17 @@ describe('a mandatory update', () => {
     expect(exitForMandatoryUpdate).toHaveBeenCalledOnce();
     expect(feedback.activeConfirm?.contentKey).toBe('mandatory-update');
     vi.unstubAllGlobals();
+  });
+
+  it('names what a restart would cut off, as long as there is something', async () => {
+    open();
+    const drafts = useFileDrafts();
+    drafts.write('/project/notes.md', { text: 'New', base: 'Old' });
+    const content = mount(MandatoryUpdateContent);
+    expect(content.text()).toContain('notes.md');
+    drafts.write('/project/notes.md', undefined);
+    await flushPromises();
+    expect(content.text()).not.toContain('notes.md');
   });
 
   it('waits behind another question that cannot be put away', async () => {
