@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, describe, expect, it } from 'vitest';
-import { shallowRef } from 'vue';
+import { nextTick, shallowRef } from 'vue';
+import { mount } from '@vue/test-utils';
 import { startTestPage } from '#pages/auth/testing.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type {
@@ -18,6 +19,7 @@ import { cardsOf, creditPackCards, periodTabs } from './plan-offers.ts';
 import { currentTermMonths, durationLabel, periodEndDate, spansSeveralResets } from './plan-periods.ts';
 import { creditsLine, mainPrice, oneTimeLine, priceUnit, saving } from './plan-texts.ts';
 import { usePurchase } from './purchase.ts';
+import UpgradeOrderDialog from './UpgradeOrderDialog.vue';
 
 const units = { monthly: 'month', quarterly: 'quarter', yearly: 'year', weekly: 'week' } as const;
 
@@ -169,4 +171,20 @@ it.each([
       .join(),
   ).toContain(reason);
   expect(requests.filter(({ method }) => method !== 'GET')).toEqual([]);
+});
+
+it('whether an upgrade is to be cancelled is no longer asked when it has come to its end', async () => {
+  startTestPage();
+  const upgrade = useSubscriptionUpgradeStore();
+  const order = { id: '1', status: 'stripe_processing', targetPlan: { id: 'plus-monthly' } } as UpgradeOrder;
+  upgrade.order = order;
+  const props = { plan: card('plus-monthly'), start: new Date(), isOrdered: true };
+  const dialog = mount(UpgradeOrderDialog, { props, global: { stubs: { teleport: true } } });
+  dialog.getComponent({ name: 'ConfirmDialogShell' }).vm.$emit('cancel');
+  dialog.unmount();
+  const feedback = useUiFeedbackStore();
+  expect(feedback.activeConfirm?.title).toBe('Cancel this upgrade?');
+  upgrade.order = { ...order, status: 'completed' };
+  await nextTick();
+  expect(feedback.activeConfirm).toBeNull();
 });
