@@ -2,6 +2,7 @@ import type { Dirent, Stats } from 'node:fs';
 import { lstat, opendir, realpath, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
+import { SingleFlight } from '#app-shared/base/queues.ts';
 import { compareTexts } from '#app-shared/base/text.ts';
 import { LIST_MAXIMUM } from '#shared-types/codec.ts';
 import type { DirectoryEntry } from '#shared-types/local-cli-chat/local-resources.ts';
@@ -155,9 +156,12 @@ async function eachOf<Item>(items: readonly Item[], work: (item: Item) => Promis
 
 // ---- What git tells ----
 
+/** Git looks through the whole repository for each folder: those that are read at once share the answer. */
+const statuses = new SingleFlight<string, Awaited<ReturnType<typeof readGitStatus>>>();
+
 async function readChanges({ repositoryRoot, gitRelativePath }: TreePlace): Promise<Map<string, ChildChange>> {
   if (repositoryRoot === undefined || gitRelativePath === undefined) return new Map();
-  const status = await readGitStatus(repositoryRoot);
+  const status = await statuses.fresh(repositoryRoot, () => readGitStatus(repositoryRoot));
   return changesIn(gitRelativePath, status?.values() ?? []);
 }
 
