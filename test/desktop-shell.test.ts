@@ -213,7 +213,7 @@ test('a link that reaches this browser goes on to that of the user, a click in t
   expect(visits).toEqual([]);
 });
 
-test('a picked and a dropped file tell their path, one that a script made has none', async () => {
+test('a picked and a dropped file tell their path, one that a script made has none; words can be dropped where one writes', async () => {
   const { shell, run } = await openWindow({ debugPort: await unusedPort() });
   const session = await drive(shell);
   const path = join(folder, 'a file.txt');
@@ -224,12 +224,23 @@ test('a picked and a dropped file tell their path, one that a script made has no
   await session.send('DOM.setFileInputFiles', { nodeId, files: [path] });
   expect(await run('line.pathOf(picker.files[0])')).toBe(path);
 
+  const drop = async (data: object): Promise<void> => {
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+      await session.send('Input.dispatchDragEvent', {
+        type,
+        x: 300,
+        y: 300,
+        data: { items: [], dragOperationsMask: 1, ...data },
+      });
+  };
+  await run(`window.field = document.body.appendChild(document.createElement('textarea'));
+    field.style = 'position: fixed; inset: 0; width: 100%; height: 100%'; 0`);
+  await drop({ items: [{ mimeType: 'text/plain', data: 'words' }] });
+  expect(await run('field.value')).toBe('words');
+
   await run(`document.ondragover = (event) => event.preventDefault();
     document.ondrop = (event) => { event.preventDefault(); window.dropped = event.dataTransfer.files[0]; }`);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    const data = { items: [], files: [path], dragOperationsMask: 1 };
-    await session.send('Input.dispatchDragEvent', { type, x: 300, y: 300, data });
-  }
+  await drop({ files: [path] });
   expect(await run('line.pathOf(dropped)')).toBe(path);
   expect(await run(`line.pathOf(new File(['x'], '/etc/passwd'))`)).toBe('');
 });

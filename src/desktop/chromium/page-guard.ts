@@ -29,10 +29,12 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
     });
   }
 
-  // A file that is dropped where nothing takes it would replace the page.
+  // A file or a link that is dropped where nothing takes it would replace the page. A text field takes words.
   for (const type of ['dragover', 'drop'] as const) {
     addEventListener(type, (event) => {
       if (event.defaultPrevented || !event.dataTransfer) return;
+      const isField = event.target instanceof Element && event.target.matches(':read-write');
+      if (isField && !event.dataTransfer.types.includes('Files')) return;
       event.dataTransfer.dropEffect = 'none';
       event.preventDefault();
     });
