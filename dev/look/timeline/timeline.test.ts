@@ -148,6 +148,25 @@ test('a reader catches up with a quick answer, and a press into it does not leav
   await page.evaluate(() => conversation.host.finish(conversation.sessions.long));
 });
 
+test('the end stays in view when the view grows and more comes below in the same moment', async () => {
+  await page.evaluate(async () => {
+    const { open, rest } = conversation;
+    const place = document.querySelector('main')!;
+    place.style.height = '600px';
+    await open('long');
+    await rest();
+    place.style.height = '100vh';
+    // Whoever measures here has the browser move the view, of which it tells when there is more.
+    place.getBoundingClientRect();
+    const more = document.createElement('p');
+    more.style.height = '300px';
+    [...document.querySelectorAll('[data-turn-id]')].at(-1)!.append(more);
+    document.querySelector('[role=region]')!.dispatchEvent(new Event('scroll'));
+    await rest();
+  });
+  expect(await distanceToEnd()).toBe(0);
+});
+
 test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
   await page.evaluate(() => conversation.open('long'));
   await scrollTo(5000);

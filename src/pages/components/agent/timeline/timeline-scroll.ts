@@ -46,6 +46,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   let target: Target;
   /** Where the view stood when it was last looked at. */
   let knownTop = 0;
+  /** How high the view was then. */
+  let knownHeight = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
   /** Text is being marked, or is about to be. */
   let isHeld = false;
@@ -90,11 +92,16 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
 
   const hasFiles = (): boolean => latest()?.items.some(({ type }) => type === 'file_change') ?? false;
 
+  /** When the view grows or its content shrinks, the browser moves it to the new end. More may have come below since. */
+  const isMovedByItself = (element: HTMLElement): boolean =>
+    distanceToEnd(element) < 1 ||
+    element.scrollHeight - element.clientHeight < knownTop ||
+    element.clientHeight !== knownHeight;
+
   function handleScroll(): void {
     const element = scroller.value;
     if (!element) return;
-    // When what is in view shrinks, the browser moves the view to the new end by itself.
-    if (element.scrollTop === knownTop || (target !== undefined && distanceToEnd(element) < 1)) return;
+    if (element.scrollTop === knownTop || (target !== undefined && isMovedByItself(element))) return;
     const isDownwards = element.scrollTop > knownTop;
     knownTop = element.scrollTop;
     // Judged now: a moment later the end of a streaming answer has run away.
@@ -211,6 +218,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   const observer = new ResizeObserver((entries) => {
     // In a view of another size the last words have no place to keep.
     const isResized = entries.some((entry) => entry.target === scroller.value);
+    knownHeight = scroller.value!.clientHeight;
     if (isResized && typeof target === 'object' && 'bottom' in target) aim('end');
     // The end can come into view without anybody scrolling.
     if (!target && moving === undefined && !isHeld && isNearEnd(scroller.value!)) goTo('end');
