@@ -300,10 +300,11 @@ test.each([
   [
     '<command-message>review</command-message>\n<command-name>/review</command-name>\n<command-args>it all</command-args>',
     '/review it all',
+    '9',
   ],
-  ['<div> has no end', '<div> has no end'],
-])('a chat that began with %j is named by it, also after further messages', async (message, title) => {
-  const session = sessionWith('9');
+  ['<div> has no end', '<div> has no end', 'c'],
+])('a chat that began with %j is named by it, also after further messages', async (message, title, digit) => {
+  const session = sessionWith(digit);
   const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
   const begun = stored
     .replaceAll(resumed.nativeSessionId, session.nativeSessionId)

@@ -128,14 +128,22 @@ export const claudeSessionStore = {
 
 export type ClaudeSessionStore = typeof claudeSessionStore;
 
+/** By session and folder. They stay as they are, and to read thousands takes as long as all the rest of the list. */
+const firstPrompts = new Map<string, string>();
+
 /**
  * Claude Code passes over commands, and over whatever else begins with "<". A chat that began so is not to change its
  * name with the next message.
  */
 async function firstPromptOf({ sessionId, cwd = '', firstPrompt }: SDKSessionInfo): Promise<string | undefined> {
+  const place = `${sessionId}\0${cwd}`;
+  const known = firstPrompts.get(place);
+  if (known !== undefined) return known;
   const first = await readFirstPrompt(sessionId, cwd).catch(() => undefined);
   const isMessage = first && classifyClaudeUserPrompt(first) === 'visible_prompt';
-  return (first && claudeCommandText(first)) ?? (isMessage ? onlyTextOf(first) : undefined) ?? firstPrompt;
+  const prompt = (first && claudeCommandText(first)) ?? (isMessage ? onlyTextOf(first) : undefined);
+  if (prompt !== undefined) firstPrompts.set(place, prompt);
+  return prompt ?? firstPrompt;
 }
 
 async function findAttachments(sessionId: string): Promise<string[]> {
