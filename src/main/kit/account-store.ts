@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { SerialQueue } from '#app-shared/base/queues.ts';
+import { SerialQueue, SingleFlight } from '#app-shared/base/queues.ts';
 import { readWithPatience, writeFileAtomically } from './atomic-write.ts';
 import { CodedError, isMissingFile } from './errors.ts';
 import { sha256Hex } from './hash.ts';
@@ -24,6 +24,8 @@ export interface AccountStoreOptions<Document> {
   rename?: typeof rename;
 }
 
+type Stored<Document> = { invalid: false; document: Document } | { invalid: true; cause: unknown };
+
 export interface UpdateOptions {
   /** Asked again right before the new document takes effect: is the account still the one that asked? */
   beforeCommit?: () => unknown;
@@ -39,6 +41,7 @@ export class AccountStore<Document extends { revision: number }> {
   readonly #options: AccountStoreOptions<Document>;
   readonly #changes = new SerialQueue();
   readonly #cache = new Map<string, Document>();
+  readonly #readings = new SingleFlight<string, Stored<Document>>();
   #generation = 0;
 
   constructor(options: AccountStoreOptions<Document>) {
@@ -60,7 +63,7 @@ export class AccountStore<Document extends { revision: number }> {
     const cached = this.#cache.get(accountId);
     if (cached) return cached;
     const generation = this.#generation;
-    const stored = await this.#load(path);
+    const stored = await this.#readings.run(accountId, () => this.#load(path));
     if (stored.invalid) return this.#changes.run(() => this.#current(accountId, generation));
     const changed = this.#cache.get(accountId);
     if (!changed) this.#remember(accountId, stored.document, generation);
@@ -97,6 +100,7 @@ export class AccountStore<Document extends { revision: number }> {
   /** Forgets what was read, for one account or for all; files stay. */
   clearCache(accountId?: string): void {
     this.#generation++;
+    this.#readings.clear();
     if (accountId === undefined) this.#cache.clear();
     else this.#cache.delete(accountId);
   }
@@ -116,7 +120,7 @@ export class AccountStore<Document extends { revision: number }> {
     return document;
   }
 
-  async #load(path: string): Promise<{ invalid: false; document: Document } | { invalid: true; cause: unknown }> {
+  async #load(path: string): Promise<Stored<Document>> {
     let text: string;
     try {
       text = await readWithPatience(path);
