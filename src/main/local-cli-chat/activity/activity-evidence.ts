@@ -31,7 +31,7 @@ export function findActivityEvidence(messages: readonly unknown[]): JsonObject[]
   });
 }
 
-const namedTools: ReadonlySet<unknown> = new Set(['Agent', 'Task', 'Skill', 'Workflow']);
+const namedTools: ReadonlySet<unknown> = new Set(['Agent', 'Task', 'TaskStop', 'Skill', 'Workflow']);
 
 const isCallOfActivity = ({ type, name, input }: JsonObject): boolean =>
   type === 'tool_use' &&

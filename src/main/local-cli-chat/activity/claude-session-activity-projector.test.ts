@@ -132,6 +132,18 @@ test('read back, nothing is active, nothing can be stopped, and an end stays an 
   expect(projector.getLegacyBackgroundTasks().map(({ active }) => active)).toEqual([false, false]);
 });
 
+test('a command that the agent has stopped reads so when it is read back', () => {
+  const { read, summary } = session(false);
+  const lines = [
+    calls(['tool-1', 'Bash', { command: 'sleep 9', run_in_background: true }]),
+    returns('tool-1', { backgroundTaskId: 'task-1' }),
+    calls(['tool-2', 'TaskStop', { task_id: 'task-1' }]),
+    returns('tool-2', { task_id: 'task-1' }),
+  ];
+  read(...findActivityEvidence(lines));
+  expect(summary().backgroundTasks).toMatchObject([{ status: 'cancelled', completedAt: later }]);
+});
+
 test('a command that a subagent runs is no subagent, and a subagent that it starts is listed once', () => {
   const { read, summary } = session();
   read(

@@ -1,7 +1,7 @@
 import type { ActivityEntry, BackgroundTask, SessionActivitySummary } from '#shared-types/local-cli-chat/activity.ts';
 import { type ClaudeToolResult, claudeToolResultStatus } from '../adapters/claude/claude-events.ts';
 import type { ClaudeEventOf, ClaudeNativeEvent } from '../adapters/claude/index.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn } from '../../kit/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../../kit/json.ts';
 import { publicSkillLabel, type ResolveSkillDisplayName } from '../adapters/claude/claude-skill-identity.ts';
 import { countIn, present } from '../adapters/native-values.ts';
 import {
@@ -224,6 +224,9 @@ export class ClaudeSessionActivityProjector {
       const reason = status === 'failed' ? { content: told.content } : undefined;
       this.#settleActivity(activity, status, result ?? reason, raw, isLive);
     }
+    // Nothing else is stored of the end of a command that the agent has stopped.
+    const stopped = isLive ? undefined : this.#work.get(this.#idOfNativeTask.get(textIn(result?.task_id) ?? ''));
+    if (stopped && !hasEnded(stopped)) this.#work.put({ ...stopped, status: 'cancelled', completedAt: at });
     this.#skills.settle(toolUseId, hasFailed);
     this.#mcpServers.settle(toolUseId, hasFailed);
   }
@@ -262,7 +265,8 @@ export class ClaudeSessionActivityProjector {
       mode: 'background',
       nativeTaskId,
     });
-    if (isLive && nativeTaskId) this.#idOfNativeTask.set(nativeTaskId, activity.activityId);
+    const taskId = nativeTaskId ?? backgroundId;
+    if (taskId) this.#idOfNativeTask.set(taskId, activity.activityId);
   }
 
   // ---- What Claude Code tells about its tasks ----

@@ -233,6 +233,13 @@ test('the end of a task that was told within a turn is known to the view of task
   expect(names(buildActivityMessages(presentation, transcript))).toBe('ask a waited b absorbed');
 });
 
+test('a task that was stopped when nothing more was said is known to the view of tasks', () => {
+  const content = '<task-notification><task-id>t1</task-id><status>killed</status></task-notification>';
+  const entries = [user('ask', null), { type: 'queue-operation', operation: 'enqueue', content }];
+  const messages = buildActivityMessages([entries[0]], new ClaudeTranscript(entries));
+  expect(messages.at(-1)).toMatchObject({ origin: { kind: 'task-notification' }, message: { content } });
+});
+
 test.each([
   [{}, 1, true],
   [{ originalTimestampPreserved: true }, 1, false],

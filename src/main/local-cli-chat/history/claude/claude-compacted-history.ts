@@ -415,5 +415,16 @@ export function buildActivityMessages(presentation: readonly unknown[], transcri
     const text = objectIn(prompt?.message).content;
     return prompt && isTaskNotification(prompt) && isTerminalTaskNotification(text) ? [withSnakeCaseKeys(prompt)] : [];
   });
-  return [...messages, ...ends];
+  return [...messages, ...ends, ...transcript.records.filter(isUntoldEnd).map(asNotification)];
 }
+
+/** Nobody may have read it: the user has stopped a task and has said nothing more. */
+const isUntoldEnd = ({ type, operation, content }: JsonObject): boolean =>
+  type === 'queue-operation' && operation === 'enqueue' && isTerminalTaskNotification(content);
+
+const asNotification = ({ content, timestamp }: JsonObject): JsonObject => ({
+  type: 'user',
+  timestamp,
+  origin: { kind: 'task-notification' },
+  message: { role: 'user', content },
+});
