@@ -48,7 +48,7 @@ export async function readCodexHistoryTurns(
   const shown: UnifiedTurn[] = [];
   for (const { turn, turnId } of turns) {
     const items: UnifiedContentItem[] = [];
-    for (const item of evidence.untold.complete(turn, turnId)) {
+    for (const item of evidence.untold.complete(turnId)) {
       items.push(...convertItem(item, turn, turnId, resolvers, evidence.toolOutputs));
       await pace();
     }
@@ -90,12 +90,13 @@ async function readRollout(
   isPart: boolean,
 ) {
   const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
-  const items = turns.flatMap(({ turn }) => listIn(turn.items).map(objectIn));
+  const itemsByTurn = new Map(turns.map(({ turn, turnId }) => [turnId, listIn(turn.items).map(objectIn)]));
+  const items = [...itemsByTurn.values()].flat();
   const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));
   const withoutUsage = turns.filter(({ turn }) => !codexTurnUsage(turn)).map(({ turnId }) => turnId);
   const [first] = turns;
   const usage = new RolloutTurnUsage(withoutUsage);
-  const untold = new CodexUntoldItems(new Set(items.map(({ id }) => id)), workingDirectory);
+  const untold = new CodexUntoldItems(itemsByTurn, workingDirectory);
   const readLog = async (path: string): Promise<void> => {
     const start = isPart && first ? await findStartOfTurn(path, first.turnId) : 0;
     if (start === undefined) return;

@@ -293,7 +293,7 @@ describe('a stored thread', () => {
       told('two'),
       run('left'),
       output('left', 'Wall time: 0.3 seconds\nProcess running with session ID 87018\nOutput:\n'),
-      call('p2', 'update_plan', steps('in_progress')),
+      call('p2', 'update_plan', { plan: steps('in_progress').plan }),
       told('three'),
       { type: 'task_started', turn_id: 'b' },
       run('stopped'),
@@ -330,6 +330,53 @@ describe('a stored thread', () => {
         ],
       },
       { command: 'echo refused' },
+    ]);
+  });
+
+  test('shows all commands and subagents of a thread that an older Codex has begun', async () => {
+    const rolloutPath = join(codexHome, 'rollout.jsonl');
+    const call = (name: string, given: JsonObject, more = {}) => ({
+      type: 'function_call',
+      name,
+      arguments: JSON.stringify(given),
+      call_id: name,
+      ...more,
+    });
+    const output = (callId: string, words: unknown) => ({
+      type: 'function_call_output',
+      call_id: callId,
+      output: words,
+    });
+    const log = [
+      { type: 'task_started', turn_id: 'a' },
+      { type: 'user_message' },
+      { type: 'agent_reasoning' },
+      { type: 'agent_reasoning' },
+      call('exec_command', { cmd: 'make' }),
+      output('exec_command', 'Wall time: 0.5 seconds\nProcess exited with code 2\nOutput:\nExit code: 0'),
+      { type: 'agent_message' },
+      call('shell', { command: ['bash', '-lc', 'make all'] }),
+      output('shell', JSON.stringify({ output: '', metadata: { exit_code: 0, duration_seconds: 1.5 } })),
+      call('wait_agent', {}),
+      output('wait_agent', JSON.stringify({ status: { one: { completed: 'Found' } } })),
+      call('slow', {}, { namespace: 'mcp__notes' }),
+      output('slow', 'aborted by user after 0.4s'),
+      { type: 'agent_message' },
+    ];
+    await writeFile(rolloutPath, log.map((payload) => JSON.stringify({ payload })).join('\n'));
+    const types = ['userMessage', 'reasoning', 'agentMessage', 'agentMessage'];
+    const items = types.map((type, index) => ({ type, id: `item-${index}`, text: 'I', summary: ['I'] }));
+    const threads = { readThread: async () => ({ thread: { id: 's', turns: [{ id: 'a', items }] } }) };
+    const read = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', {});
+    expect(read.turns[0]!.items).toMatchObject([
+      { type: 'user_message' },
+      { type: 'reasoning' },
+      { command: 'make', status: 'failed', exitCode: 2, durationMs: 500 },
+      { type: 'assistant_message' },
+      { command: 'make all', status: 'completed', exitCode: 0, durationMs: 1500 },
+      { type: 'task', title: 'wait', description: 'Found', status: 'completed' },
+      { toolName: 'notes/slow', status: 'cancelled' },
+      { type: 'assistant_message' },
     ]);
   });
 

@@ -1,4 +1,17 @@
 import { jsonIn, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
+import { itemOfCall, withResult } from './codex-logged-calls.ts';
+
+/** Threads that an older Codex has begun name no items in their log, but have an event for each. */
+const typeOfEvent: ReadonlyMap<unknown, string> = new Map([
+  ['user_message', 'userMessage'],
+  ['agent_message', 'agentMessage'],
+  ['agent_reasoning', 'reasoning'],
+  ['patch_apply_end', 'fileChange'],
+  ['mcp_tool_call_end', 'mcpToolCall'],
+  ['web_search_end', 'webSearch'],
+  ['image_generation_end', 'imageGeneration'],
+  ['context_compacted', 'contextCompaction'],
+]);
 
 interface UntoldItem {
   item: JsonObject;
@@ -11,8 +24,11 @@ const HEAD_LENGTH = 500;
 /**
  * What Codex does not count among the items of a turn, from the log of the thread: commands that were refused, cut off or
  * left running, the list of steps, and what the turn had said when it was cut off, which the program has put behind its end.
+ * In threads that an older Codex has begun it counts no command at all, and no subagent.
  */
 export class CodexUntoldItems {
+  /** The items that Codex tells, by turn. */
+  readonly #toldByTurn: ReadonlyMap<string, readonly JsonObject[]>;
   readonly #told: ReadonlySet<unknown>;
   readonly #workingDirectory: string;
   readonly #byTurn = new Map<string, Map<string, UntoldItem>>();
@@ -21,14 +37,15 @@ export class CodexUntoldItems {
   #latestTold: string | undefined;
   #hasEnded = false;
 
-  constructor(told: ReadonlySet<unknown>, workingDirectory: string) {
-    this.#told = told;
+  constructor(toldByTurn: ReadonlyMap<string, readonly JsonObject[]>, workingDirectory: string) {
+    this.#toldByTurn = toldByTurn;
+    this.#told = new Set([...toldByTurn.values()].flat().map(({ id }) => id));
     this.#workingDirectory = workingDirectory;
   }
 
   /** All items of the turn, each in its place. */
-  complete({ items }: JsonObject, turnId: string): JsonObject[] {
-    const told = listIn(items).map(objectIn);
+  complete(turnId: string): JsonObject[] {
+    const told = this.#toldByTurn.get(turnId) ?? [];
     const ids = new Set(told.map(({ id }) => id));
     const untold = [...(this.#byTurn.get(turnId)?.values() ?? [])];
     const isPlaced = ({ after }: UntoldItem): boolean => after !== undefined && ids.has(after);
@@ -48,12 +65,21 @@ export class CodexUntoldItems {
     } else if (kind === 'function_call_output') {
       const callId = /"call_id":"([^"]+)"/.exec(head)?.[1] ?? '';
       const call = this.#untold.get(callId);
-      if (call) this.#end(callId, call.item, payloadOf(line));
+      if (call) this.#end(callId, call, payloadOf(line).output);
     } else if (kind === 'task_started' || kind === 'turn_aborted') {
       this.#enter(textIn(payloadOf(line).turn_id) ?? '');
       this.#hasEnded = kind === 'turn_aborted';
     } else if (kind === 'function_call') this.#addCall(payloadOf(line));
     else if (kind === 'message' && this.#hasEnded) this.#addAnswer(payloadOf(line));
+    else if (typeOfEvent.has(kind)) this.#passTold(typeOfEvent.get(kind));
+  }
+
+  /** Thoughts that follow each other are one item. */
+  #passTold(type: string | undefined): void {
+    const items = this.#toldByTurn.get(this.#turnId) ?? [];
+    const next = items.findIndex(({ id }) => id === this.#latestTold) + 1;
+    const place = type === 'reasoning' ? next : items.findIndex((item, index) => index >= next && item.type === type);
+    if (items[place]?.type === type) this.#latestTold = textIn(items[place]?.id);
   }
 
   #enter(turnId: string): void {
@@ -63,26 +89,23 @@ export class CodexUntoldItems {
     this.#latestTold = undefined;
   }
 
-  #addCall({ name, call_id: callId, arguments: given }: JsonObject): void {
-    const id = textIn(callId);
-    const call = objectIn(jsonIn(textIn(given) ?? ''));
-    if (name === 'update_plan') {
+  #addCall(call: JsonObject): void {
+    const id = textIn(call.call_id);
+    if (call.name === 'update_plan') {
       const planId = `plan:${this.#turnId}`;
-      const after = this.#untold.get(planId)?.after ?? this.#latestTold;
-      const item = { type: 'plan', id: planId, text: call.explanation, steps: call.plan, status: 'completed' };
-      this.#untold.set(planId, { item, after });
-    } else if (name === 'exec_command' && id && !this.#told.has(id)) {
-      const cwd = call.workdir ?? this.#workingDirectory;
-      const item = { type: 'commandExecution', id, command: call.cmd, cwd, status: 'cancelled' };
-      this.#untold.set(id, { item, after: this.#latestTold });
+      const { item: earlier, after = this.#latestTold } = this.#untold.get(planId) ?? {};
+      const { explanation: text = earlier?.text, plan: steps } = objectIn(jsonIn(textIn(call.arguments) ?? ''));
+      this.#untold.set(planId, { item: { type: 'plan', id: planId, text, steps, status: 'completed' }, after });
+    } else if (id && !this.#told.has(id)) {
+      const item = itemOfCall(call, this.#workingDirectory);
+      if (item) this.#untold.set(id, { item, after: this.#latestTold });
     }
   }
 
-  #end(callId: string, item: JsonObject, { output }: JsonObject): void {
-    const words = textIn(output) ?? '';
-    if (/^Process running with session ID /m.test(words)) item.status = 'completed';
-    // It never was a command: a hook has refused it, or the model has called it wrongly.
-    else if (!/rejected by user|^aborted by user/m.test(words)) this.#untold.delete(callId);
+  #end(callId: string, call: UntoldItem, output: unknown): void {
+    const item = withResult(call.item, output);
+    if (item) call.item = item;
+    else this.#untold.delete(callId);
   }
 
   #addAnswer({ role, content }: JsonObject): void {
