@@ -143,7 +143,8 @@ function convertItem(
     turnId,
     status: wasStopped ? 'cancelled' : codexItemStatus(native, otherwise),
     startedAt: timeIn(turn.startedAt),
-    completedAt: timeIn(turn.completedAt),
+    // A message was written when its turn began, however long the answer took.
+    completedAt: timeIn(native.type === 'userMessage' ? turn.startedAt : turn.completedAt),
   });
   return items.map(asTyped);
 }

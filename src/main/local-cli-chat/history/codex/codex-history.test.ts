@@ -171,6 +171,7 @@ describe('a stored thread', () => {
       origin: 'human',
       usage: { totalTokens: 1653, contextUsedTokens: 1653 },
       startedAt: '2026-12-26T09:38:15.000Z',
+      items: [{ completedAt: '2026-12-26T09:38:15.000Z' }, { completedAt: '2026-12-26T09:38:16.000Z' }],
     });
     expect(turns[3]!.error).toMatchObject({ code: 'upstream_invalid_request' });
 
