@@ -120,8 +120,10 @@ const isShortenedCall = ({ type, id, result }: JsonObject): boolean =>
 
 const turnStatuses = ['running', 'completed', 'failed', 'cancelled', 'interrupted'] as const;
 
-function statusOf({ status }: JsonObject): TurnStatus {
+/** Codex calls every turn interrupted that has not come to its end, but only one that was stopped has a time of its end. */
+function statusOf({ status, completedAt }: JsonObject): TurnStatus {
   const told = isObject(status) ? status.type : status;
+  if (told === 'interrupted' && completedAt != null) return 'cancelled';
   return turnStatuses.find((known) => known === told) ?? 'completed';
 }
 
@@ -135,9 +137,13 @@ function convertItem(
   const turnStatus = statusOf(turn);
   const otherwise: ItemStatus = turnStatus === 'interrupted' ? 'cancelled' : turnStatus;
   // The command that was running when the user stopped the turn.
-  const wasStopped = turnStatus === 'interrupted' && native.exitCode === -1;
+  const wasStopped = otherwise === 'cancelled' && native.exitCode === -1;
   const wholeOutput = toolOutputs.get(String(native.id));
-  const item = wholeOutput ? { ...native, result: { ...objectIn(native.result), wholeOutput } } : native;
+  const item = {
+    ...native,
+    ...(wasStopped && { exitCode: undefined, durationMs: undefined }),
+    ...(wholeOutput !== undefined && { result: { ...objectIn(native.result), wholeOutput } }),
+  };
   const items = convertCodexThreadItemWithProjections(item, {
     ...resolvers,
     turnId,

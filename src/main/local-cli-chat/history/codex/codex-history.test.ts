@@ -163,7 +163,7 @@ describe('a stored thread', () => {
     expect(turns.map(({ status, items }) => `${status}: ${items.map(({ type }) => type).join(' ')}`)).toEqual([
       'completed: user_message assistant_message',
       'completed: user_message command_execution file_change file_change reasoning assistant_message',
-      'interrupted: user_message',
+      'cancelled: user_message',
       'failed: user_message',
       'completed: user_message assistant_message',
     ]);
