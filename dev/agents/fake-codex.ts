@@ -23,6 +23,7 @@ import { fileURLToPath } from 'node:url';
  *   flood: N         N lines of output
  *   refuse           the turn is not accepted
  *   mute             the turn is played, but never accepted
+ *   agent            a subagent that works until it is interrupted
  *   crash            the process ends with code 3
  *
  * MCP servers start at once; one whose name begins with "broken" fails, with "slow" it never gets ready.
@@ -210,6 +211,8 @@ async function playLine(turn: Turn, line: string): Promise<void> {
       item('agentMessage', 'started', { text: '' });
       tell('item/agentMessage/delta', { ...about, itemId, delta: argument });
       return wait(2 ** 31 - 1, undefined, { signal });
+    case 'agent':
+      return tell('turn/started', { threadId: 'subagent', turn: { id: 'errand', status: 'inProgress' } });
     case 'hang':
       return wait(2 ** 31 - 1, undefined, { signal });
     case 'deaf':

@@ -55,6 +55,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
   readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
   #runningTurn: { readonly id: string; readonly ended: PromiseWithResolvers<void> } | undefined;
+  /** The running turns of subagents, by thread. */
+  readonly #subagentTurns = new Map<string, string>();
   /** The commands that run, with the turns that began them. */
   readonly #commands = new Map<unknown, unknown>();
   readonly #cancelledCommands = new Set<unknown>();
@@ -101,8 +103,14 @@ export class CodexRuntime implements NativeRuntimeHandle {
     }
   }
 
+  /** Codex by itself lets the subagents of an interrupted turn work on. */
   async interrupt({ turnId }: { turnId: string }): Promise<void> {
-    await this.#parts.client.turnInterrupt({ threadId: this.#threadId, turnId });
+    const { client } = this.#parts;
+    const interrupted = client.turnInterrupt({ threadId: this.#threadId, turnId });
+    for (const [threadId, itsTurnId] of this.#subagentTurns) {
+      client.turnInterrupt({ threadId, turnId: itsTurnId }).catch(() => {});
+    }
+    await interrupted;
   }
 
   /** Also one that a turn has left running, a server for example. */
@@ -175,6 +183,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
     // Also those of subagents, which have threads of their own.
     this.#withdrawPrompts(notification);
     this.#noteFileChange(notification);
+    this.#followSubagents(notification);
     const isNews = this.#followCommands(notification);
     if (codexThreadIdOf(params) !== this.#threadId || !isNews) return;
 
@@ -212,6 +221,14 @@ export class CodexRuntime implements NativeRuntimeHandle {
     if (isCutOff) this.#wordsKept = this.#parts.client.addAnswer(this.#threadId, words).catch(() => {});
     this.#runningTurn?.ended.resolve();
     this.#runningTurn = undefined;
+  }
+
+  #followSubagents({ method, params }: CodexNotification): void {
+    const threadId = codexThreadIdOf(params);
+    const turnId = textIn(objectIn(params.turn).id);
+    if (!threadId || threadId === this.#threadId || !turnId) return;
+    if (method === 'turn/started') this.#subagentTurns.set(threadId, turnId);
+    if (method === 'turn/completed') this.#subagentTurns.delete(threadId);
   }
 
   /** False for the late end of a command that was cancelled with its turn: Codex would call it failed. */

@@ -75,6 +75,16 @@ it('ends the commands of a turn that is stopped, and calls them cancelled', asyn
   expect(items()).toEqual(['command_execution running']);
 });
 
+it('stops the subagents of a turn with it', async () => {
+  const { runtime, recorded, turnEnded } = await launch();
+  const outcome = await send(runtime, 'agent\nserve\nhang');
+  await vi.waitFor(() => expect(runtime.runsCommands).toBe(true));
+  await runtime.interrupt({ session: runtime.session, turnId: 'turnId' in outcome ? outcome.turnId : '' });
+  await turnEnded();
+  const errand = { method: 'turn/interrupt', params: { threadId: 'subagent', turnId: 'errand' } };
+  expect(recorded).toContainEqual(expect.objectContaining({ payload: expect.objectContaining(errand) as object }));
+});
+
 it('stops a turn that has not begun yet', async () => {
   const { runtime, heard, turnEnded } = await launch();
   const outcome = await send(runtime, 'late\nhang');
