@@ -214,9 +214,11 @@ export class CodexRuntime implements NativeRuntimeHandle {
     } else if (method === 'item/agentMessage/delta') {
       this.#unfinishedWords.set(id, (this.#unfinishedWords.get(id) ?? '') + (textIn(params.delta) ?? ''));
     } else if (method === 'item/completed') this.#unfinishedWords.delete(id);
+    // It says them once more.
+    else if (method === 'error' && params.willRetry === true) this.#unfinishedWords.clear();
     if (method !== 'turn/completed') return;
     const words = [...this.#unfinishedWords.values()].join('\n\n');
-    const isCutOff = objectIn(params.turn).status === 'interrupted' && words !== '';
+    const isCutOff = objectIn(params.turn).status !== 'completed' && words !== '';
     this.#unfinishedWords.clear();
     if (isCutOff) this.#wordsKept = this.#parts.client.addAnswer(this.#threadId, words).catch(() => {});
     this.#runningTurn?.ended.resolve();

@@ -384,12 +384,25 @@ describe('a stored thread', () => {
   test('a turn that was cut off has the words that the program has put behind its end', async () => {
     const rolloutPath = join(codexHome, 'rollout.jsonl');
     const answer = (text: string) => ({ type: 'message', role: 'assistant', content: [{ type: 'output_text', text }] });
-    const log = [{ type: 'turn_aborted', turn_id: 'a' }, answer('Half an'), { type: 'task_started' }, answer('Whole')];
+    const log = [
+      { type: 'turn_aborted', turn_id: 'a' },
+      answer('Half an'),
+      { type: 'task_started', turn_id: 'b' },
+      answer('Whole'),
+      { type: 'task_complete', turn_id: 'b' },
+      answer('Of no turn'),
+      { type: 'task_complete', turn_id: 'c', error: {} },
+      answer('Until the connection was lost'),
+    ];
     await writeFile(rolloutPath, log.map((payload) => JSON.stringify({ payload })).join('\n'));
-    const turns = ['a', 'b'].map((id) => ({ id, status: 'interrupted', items: [] }));
+    const turns = ['a', 'b', 'c'].map((id) => ({ id, status: 'interrupted', items: [] }));
     const threads = { readThread: async () => ({ thread: { id: 's', turns } }) };
     const read = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', {});
-    expect(read.turns.map(({ items }) => items)).toMatchObject([[{ parts: [{ text: 'Half an' }] }], []]);
+    expect(read.turns.map(({ items }) => items)).toMatchObject([
+      [{ parts: [{ text: 'Half an' }] }],
+      [],
+      [{ parts: [{ text: 'Until the connection was lost' }] }],
+    ]);
   });
 });
 

@@ -1,4 +1,4 @@
-import { jsonIn, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
+import { isObject, jsonIn, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { itemOfCall, withResult } from './codex-logged-calls.ts';
 
 /** Threads that an older Codex has begun name no items in their log, but have an event for each. */
@@ -66,9 +66,10 @@ export class CodexUntoldItems {
       const callId = /"call_id":"([^"]+)"/.exec(head)?.[1] ?? '';
       const call = this.#untold.get(callId);
       if (call) this.#end(callId, call, payloadOf(line).output);
-    } else if (kind === 'task_started' || kind === 'turn_aborted') {
-      this.#enter(textIn(payloadOf(line).turn_id) ?? '');
-      this.#hasEnded = kind === 'turn_aborted';
+    } else if (kind === 'task_started' || kind === 'turn_aborted' || kind === 'task_complete') {
+      const { turn_id: turnId, error } = payloadOf(line);
+      this.#enter(textIn(turnId) ?? '');
+      this.#hasEnded = kind === 'turn_aborted' || isObject(error);
     } else if (kind === 'function_call') this.#addCall(payloadOf(line));
     else if (kind === 'message' && this.#hasEnded) this.#addAnswer(payloadOf(line));
     else if (typeOfEvent.has(kind)) this.#passTold(typeOfEvent.get(kind));
