@@ -23,6 +23,7 @@ import { fileURLToPath } from 'node:url';
  *   flood: N         N lines of output
  *   refuse           the turn is not accepted
  *   mute             the turn is played, but never accepted
+ *   taken            the message itself is told
  *   agent            a subagent that works until it is interrupted
  *   crash            the process ends with code 3
  *
@@ -58,6 +59,8 @@ type Json = Record<string, unknown>;
 interface Turn {
   threadId: string;
   turnId: string;
+  /** By which the message is known to whoever has sent it. */
+  clientId: unknown;
   interrupted: AbortController;
 }
 
@@ -102,13 +105,13 @@ const requests: Record<string, (params: Json) => Json | undefined> = {
     if (!existsSync(threadFile(threadId))) throw new Refusal(`no rollout found for thread id ${threadId}`);
     return openThread(threadId, config);
   },
-  'turn/start'({ threadId, input, approvalPolicy, sandboxPolicy }) {
+  'turn/start'({ threadId, input, approvalPolicy, sandboxPolicy, clientUserMessageId: clientId }) {
     const script = (input as { text?: string }[]).map(({ text }) => text ?? '').join('\n');
     if (script === 'refuse') throw new Refusal('the turn is refused');
     if (approvalPolicy && !has('silent_settings')) {
       tell('thread/settings/updated', { threadId, threadSettings: { approvalPolicy, sandboxPolicy } });
     }
-    const turn = { threadId: String(threadId), turnId: randomUUID(), interrupted: new AbortController() };
+    const turn = { threadId: String(threadId), turnId: randomUUID(), clientId, interrupted: new AbortController() };
     running = turn;
     hasBegun = false;
     setTimeout(() => void play(turn, script.split('\n')), script.startsWith('late') ? 100 : 0);
@@ -211,6 +214,8 @@ async function playLine(turn: Turn, line: string): Promise<void> {
       item('agentMessage', 'started', { text: '' });
       tell('item/agentMessage/delta', { ...about, itemId, delta: argument });
       return wait(2 ** 31 - 1, undefined, { signal });
+    case 'taken':
+      return item('userMessage', 'completed', { clientId: turn.clientId, content: [] });
     case 'agent':
       return tell('turn/started', { threadId: 'subagent', turn: { id: 'errand', status: 'inProgress' } });
     case 'hang':

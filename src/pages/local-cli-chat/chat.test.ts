@@ -421,7 +421,7 @@ describe('sending', () => {
     expect(shownTexts().filter((words) => words === 'second')).toEqual([]);
   });
 
-  test('equal messages that ended with their agent keep a place each', async () => {
+  test('equal messages that ended with their agent keep a place each, until it takes one after all', async () => {
     const host = new FakeHost();
     const session = host.addSession('stopped');
     const { chat, shownTexts } = await open(host);
@@ -435,6 +435,9 @@ describe('sending', () => {
     }
     await settled();
     expect(shownTexts()).toEqual(['yes', 'yes', 'yes']);
+    const place = { session: session.ref, runtimeInstanceId: 'runtime', sequence: 1 };
+    host.emit({ type: 'input.accepted', ...place, operationId: '1', turnId: 'late' });
+    expect(shownTexts()).toEqual(['yes', 'yes']);
   });
 
   test('what another conversation holds is not sent when it is opened during the preflight', async () => {

@@ -184,6 +184,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       case 'input.accepted':
         lists.bumpSessionUpdatedAt(event.session, new Date().toISOString());
         conversations.see(event.operationId, event.session, false);
+        histories.of(event.session).forgetUnsent(event.operationId);
         break;
       case 'input.settled':
         resumeLeft(event.operationId);

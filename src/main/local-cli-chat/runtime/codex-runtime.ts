@@ -55,6 +55,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
   readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
   #runningTurn: { readonly id: string; readonly ended: PromiseWithResolvers<void> } | undefined;
+  /** The messages that Codex has not answered. One that stood still may take them long after. */
+  readonly #unanswered = new Set<unknown>();
   /** The running turns of subagents, by thread. */
   readonly #subagentTurns = new Map<string, string>();
   /** The commands that run, with the turns that began them. */
@@ -97,9 +99,10 @@ export class CodexRuntime implements NativeRuntimeHandle {
       const turnId = await output.write(operationId, 'turn_start_response', () => client.turnStart(turn));
       return { status: 'accepted', turnId: turnId ?? operationId };
     } catch (error) {
-      // Without an answer the message may be at work: it must not be sent twice.
-      if (!(error instanceof CodexJsonRpcError)) return { status: 'acceptance_unknown' };
-      return { status: 'rejected', error: dispatchError(error) };
+      if (error instanceof CodexJsonRpcError) return { status: 'rejected', error: dispatchError(error) };
+      // The message may be at work: it must not be sent twice.
+      this.#unanswered.add(operationId);
+      return { status: 'acceptance_unknown' };
     }
   }
 
@@ -190,9 +193,16 @@ export class CodexRuntime implements NativeRuntimeHandle {
     output.trace('adapter', notification);
     this.#keepWords(notification);
     if (method === 'thread/settings/updated') this.#confirmPermissionMode(objectIn(params.threadSettings));
-    const inputs = converter.convert(notification);
+    const inputs = [...converter.convert(notification), ...this.#acceptLate(notification)];
     output.pass(inputs, notification);
     void this.#recoverToolOutput(notification, inputs);
+  }
+
+  #acceptLate({ params }: CodexNotification): RuntimeInput[] {
+    const turnId = textIn(params.turnId);
+    const operationId = textIn(objectIn(params.item).clientId);
+    if (!turnId || !operationId || !this.#unanswered.delete(operationId)) return [];
+    return [{ type: 'input.accepted', operationId, turnId }];
   }
 
   /** Codex tells its settings only when they have changed, and sometimes after it has taken the message. */

@@ -137,12 +137,15 @@ it('sends a permission mode until Codex has confirmed it', async () => {
 
 it('tells a refused message from one that may be at work', async () => {
   const clock = new ManualClock();
-  const { runtime, turnEnded } = await launch({ clock });
+  const { runtime, heard, prompts, turnEnded } = await launch({ clock });
   expect(await send(runtime, 'refuse')).toMatchObject({ status: 'rejected', error: { retryable: false } });
-  const outcome = send(runtime, 'mute');
-  await turnEnded();
+  const outcome = send(runtime, 'mute\nrun: ls\ntaken');
+  await vi.waitFor(() => expect(prompts.size).toBe(1));
   await clock.advance(30_000);
   expect(await outcome).toEqual({ status: 'acceptance_unknown' });
+  await [...prompts.values()][0]!.respond({ kind: 'permission', decision: 'allow_once' });
+  await turnEnded();
+  expect(heard).toContainEqual(expect.objectContaining({ type: 'input.accepted' }));
   const foreign = { ...runtime.session, nativeSessionId: 'another' };
   const input = { vendorType: 'codex', session: foreign, operationId: 'o', content: [] } as const;
   await expect(runtime.sendNative({ ...input, content: [] }, 'ask', () => false)).rejects.toThrow(

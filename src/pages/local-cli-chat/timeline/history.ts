@@ -174,6 +174,15 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     seen.value = { turns, anchors: Object.fromEntries(turns.map(({ turnId }) => [turnId, anchors[turnId]])) };
   }
 
+  /** The agent has the message after all. */
+  function forgetUnsent(operationId: string): void {
+    const { turns, anchors } = seen.value;
+    keepOnly(
+      turns.filter(({ turnId }) => turnId !== `input:${operationId}`),
+      anchors,
+    );
+  }
+
   // ---- Loading ----
 
   function outdate(): void {
@@ -245,6 +254,7 @@ export function createHistory({ session, listMessages, loaded, extended }: Histo
     seen,
     settled,
     keep,
+    forgetUnsent,
     outdate,
     refresh,
     expectFirst,
