@@ -40,3 +40,18 @@ export const normalizeSessionTitle = (title: string): string => cutGraphemes(tit
 /** With what a tool is going to be called. */
 export const toolInputText = (input: JsonObject): string | undefined =>
   Object.keys(input).length > 0 ? JSON.stringify(input, null, 2) : undefined;
+
+/** One of the computer's own: another program may only be called so. */
+const SHELL_CALL = /^(?:\/usr)?\/bin\/(?:ba|da|z)?sh -l?c ((?:'[^']*'|"(?:[^"\\]|\\[^])*"|\\[^]|[^\s'"\\])+)$/;
+
+/** What the shell is to run: Codex tells the whole call of it. */
+export function commandInShell(command: string | undefined): string | undefined {
+  const [, script] = SHELL_CALL.exec(command ?? '') ?? [];
+  return (
+    script?.replace(
+      /'([^']*)'|"((?:[^"\\]|\\[^])*)"|\\([^])/g,
+      (_, plain?: string, quoted?: string, escaped?: string) =>
+        plain ?? quoted?.replace(/\\([$`"\\])/g, '$1') ?? escaped!,
+    ) ?? command
+  );
+}

@@ -5,7 +5,7 @@ import type {
   PermissionScope,
 } from '#shared-types/local-cli-chat/messages.ts';
 import { type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
-import { toolInputText } from '../native-values.ts';
+import { commandInShell, toolInputText } from '../native-values.ts';
 import type { CodexRequestId, CodexServerRequest } from './json-rpc-connection.ts';
 
 /** Something that Codex asks the user in the middle of its work. */
@@ -27,7 +27,7 @@ const readers: Readonly<Record<string, (params: JsonObject, interactionId: strin
     request: {
       ...permission(params, interactionId),
       subject: 'command_execution',
-      command: textIn(params.command),
+      command: commandInShell(textIn(params.command)),
       workingDirectory: textIn(params.cwd),
     },
     toResult: (response) => ({ decision: DECISIONS[decisionOf(response)] }),

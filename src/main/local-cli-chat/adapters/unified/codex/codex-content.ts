@@ -18,7 +18,7 @@ import {
 } from '../content-items.ts';
 import { projectFileChanges, refusedFileChanges } from '../file-changes.ts';
 import { resourceAt } from '../local-resources.ts';
-import { countIn, finiteIn } from '../../native-values.ts';
+import { commandInShell, countIn, finiteIn } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import { projectGeneratedMedia, projectToolResultMedia } from '../tool-media.ts';
 
@@ -121,7 +121,7 @@ const converters: ReadonlyMap<string, Converter> = new Map<string, Converter>([
       actor: 'tool',
       type: 'command_execution',
       callId: common.itemId,
-      command: textIn(item.command),
+      command: commandInShell(textIn(item.command)),
       workingDirectory: textIn(item.cwd),
       exitCode: finiteIn(item.exitCode),
       durationMs: countIn(item.durationMs),

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { type JsonObject } from '../../../../kit/json.ts';
+import { commandInShell } from '../../native-values.ts';
 import { toCodexInteraction } from '../../codex/codex-interactions.ts';
 import { CodexEventConverter, type CodexPrompt } from './codex-event-converter.ts';
 import type { ConvertedInput } from '../runtime-inputs.ts';
@@ -39,7 +40,7 @@ test.each([
   asks: file_change
   created: /home/ada/work/cm.txt missing
   agent: I run a command.
-  runs: /bin/bash -lc 'touch cm2.txt' = 0
+  runs: touch cm2.txt = 0
   asks: command_execution
   agent: ok
   changes /home/ada/work/cm.txt +1 -0`,
@@ -53,15 +54,15 @@ test.each([
     escalate: touch cx2.txt
     say: ok
   agent: I run a command.
-  runs: /bin/bash -lc 'touch cx.txt && echo made' (cancelled)
+  runs: touch cx.txt && echo made (cancelled)
   asks: command_execution
   agent: I run a command.
-  runs: /bin/bash -lc 'touch cx.txt && echo made' (cancelled)
+  runs: touch cx.txt && echo made (cancelled)
   asks: command_execution
   agent: I run a command.
-  runs: /bin/bash -lc ls (cancelled)
+  runs: ls (cancelled)
   asks: command_execution
-  runs: /bin/bash -lc 'touch cx2.txt' (cancelled)
+  runs: touch cx2.txt (cancelled)
   asks: command_execution
   agent: ok`,
   ],
@@ -117,7 +118,7 @@ turn (completed)
     `turn (interrupted)
   user: run: touch q.txt
   agent: I run a command.
-  runs: /bin/bash -lc 'touch q.txt' (cancelled)
+  runs: touch q.txt (cancelled)
   asks: command_execution (cancelled)`,
   ],
   [
@@ -163,12 +164,20 @@ turn (completed)
   user: run: echo hi
     say: First.
   agent: I run a command.
-  runs: /bin/bash -lc 'echo hi' = 0
+  runs: echo hi = 0
   asks: command_execution
   agent: First.`,
   ],
 ])('recording %s', (name, conversation) => {
   expect(renderedConversation(replay(name))).toBe(conversation);
+});
+
+test.each([
+  [`/usr/bin/zsh -lc "echo 'a' \\"\\$x\\""' $y'`, `echo 'a' "$x" $y`],
+  ['/bin/bash -lc ls -a', '/bin/bash -lc ls -a'],
+  ['/work/bin/bash -lc ls', '/work/bin/bash -lc ls'],
+])('%s runs %s', (call, command) => {
+  expect(commandInShell(call)).toBe(command);
 });
 
 // ---- What no recording holds ----
