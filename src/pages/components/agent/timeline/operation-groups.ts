@@ -61,7 +61,8 @@ export function groupTurnOperations(items: readonly UnifiedContentItem[], isCutO
   const groups: TurnOperationGroup[] = [];
   const waiting = itemAwaitingPermission(items);
   for (const item of items) {
-    if (item.type === 'interaction_request' && isToldOtherwise(item, items, waiting)) continue;
+    if (item.type === 'interaction_request' && isToldOtherwise(item, items, isCutOff || waiting !== undefined))
+      continue;
     // A subagent is never denied, but may be stopped.
     const isDenied = item.status === 'cancelled' && !isCutOff && item.type !== 'task';
     const undone = item === waiting ? 'waiting' : isDenied ? 'denied' : undefined;
@@ -84,9 +85,9 @@ export function groupTurnOperations(items: readonly UnifiedContentItem[], isCutO
 function isToldOtherwise(
   { status, request }: ContentItemOf<'interaction_request'>,
   items: readonly UnifiedContentItem[],
-  waiting: UnifiedContentItem | undefined,
+  isSettled: boolean,
 ): boolean {
-  if (request.kind !== 'question') return waiting !== undefined || status !== 'running';
+  if (request.kind !== 'question') return isSettled || status !== 'running';
   return items.some((item) => item.type === 'tool_call' && item.toolName === 'AskUserQuestion');
 }
 

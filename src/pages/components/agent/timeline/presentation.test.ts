@@ -212,6 +212,7 @@ describe('what an agent does', () => {
       'Updated 1 task',
       'Waiting for permission',
     ]);
+    expect(groupTurnOperations([asking('running')], true)).toEqual([]);
   });
 
   test.each([
