@@ -293,6 +293,19 @@ it('keeps what waits behind a message whose fate is unknown until the user goes 
   expect(sent()).toEqual(['first', 'third']);
 });
 
+it('keeps what waits behind a turn that had no credits until the user goes on', async () => {
+  const { agent, controller, submit, sent, snapshot } = await atWork();
+  await submit('second');
+  const code = 'credits_exhausted';
+  const error = { category: 'rate_limit', code, message: code, retryable: false } as const;
+  agent.hear({ type: 'turn.completed', turnId: 'turn-first', status: 'failed', error });
+  await settled();
+  expect([sent(), snapshot().queueState]).toEqual([['first'], 'paused']);
+  controller.continueQueue({ session });
+  await settled();
+  expect(sent()).toEqual(['first', 'second']);
+});
+
 it.each(['takes no message', 'does not answer to another model'])('replaces an agent that %s', async (habit) => {
   const { agents, agent, controller, submit, sent } = await atWork();
   endTurn(agent, 'first', 'completed');

@@ -25,6 +25,7 @@ import {
 } from './queue-errors.ts';
 
 const CANCEL_CONVERGENCE_MS = 5_000;
+const OUT_OF_CREDITS: ReadonlySet<string | undefined> = new Set(['credits_exhausted', 'subscription_limit_blocked']);
 
 export type SubmitOutcome = DispatchOutcome | { status: 'queued'; queueItemId: string };
 
@@ -306,7 +307,10 @@ export class SessionInputQueue<Context> {
       const outcome = rejected({ ...error, code: error.code! });
       return this.#leave(affected.map((entry) => [entry, { outcome, settled: { status: 'failed', error } }]));
     }
-    if (this.#queueState === 'running') this.#publishQueueChanged();
+    if (this.#queueState !== 'running') return;
+    // What waits would fail one after another, and would have to be written again when there are credits.
+    if (this.#entries.length > 0 && OUT_OF_CREDITS.has(end.error?.code)) this.pause('provider_unavailable');
+    else this.#publishQueueChanged();
   }
 
   async #escalate(cancel: Cancel): Promise<void> {
