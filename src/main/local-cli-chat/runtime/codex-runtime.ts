@@ -39,6 +39,7 @@ export interface CodexRuntimeParts {
 }
 
 const LAST_WORDS_MS = 3000;
+const FIRST_NEWS_MS = 2000;
 
 /** One Codex thread in a process of its own. */
 export class CodexRuntime implements NativeRuntimeHandle {
@@ -54,6 +55,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
   readonly #prompts = new Map<CodexInteraction['nativeRequestId'], string | undefined>();
   /** The files of the changes that have begun, by item: Codex asks whether it may go on without naming them. */
   readonly #proposedChanges = new Map<string | undefined, { paths: string[]; diff: string | undefined }>();
+  /** Codex has written the latest message down. */
+  #isNoted = Promise.withResolvers<void>();
   #runningTurn: { readonly id: string; readonly ended: PromiseWithResolvers<void> } | undefined;
   /** The messages that Codex has not answered. One that stood still may take them long after. */
   readonly #unanswered = new Set<unknown>();
@@ -95,6 +98,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
       this.#permissionMode.doubt();
     }
     const turn = { operationId, threadId: this.#threadId, input: content, permissions };
+    this.#isNoted = Promise.withResolvers();
     try {
       const turnId = await output.write(operationId, 'turn_start_response', () => client.turnStart(turn));
       return { status: 'accepted', turnId: turnId ?? operationId };
@@ -106,9 +110,10 @@ export class CodexRuntime implements NativeRuntimeHandle {
     }
   }
 
-  /** Codex by itself lets the subagents of an interrupted turn work on. */
+  /** Codex by itself forgets a message that is stopped at once, and lets the subagents of the turn work on. */
   async interrupt({ turnId }: { turnId: string }): Promise<void> {
-    const { client } = this.#parts;
+    const { client, options } = this.#parts;
+    await boundedWait(this.#isNoted.promise, FIRST_NEWS_MS, options).catch(() => {});
     const interrupted = client.turnInterrupt({ threadId: this.#threadId, turnId });
     for (const [threadId, itsTurnId] of this.#subagentTurns) {
       client.turnInterrupt({ threadId, turnId: itsTurnId }).catch(() => {});
@@ -217,6 +222,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
 
   /** Codex forgets an answer that is cut off, so it is told what the user has read. */
   #keepWords({ method, params }: CodexNotification): void {
+    if (method.startsWith('item/')) this.#isNoted.resolve();
     const id = String(params.itemId ?? objectIn(params.item).id);
     const turnId = textIn(objectIn(params.turn).id);
     if (method === 'turn/started' && turnId) {

@@ -85,12 +85,15 @@ it('stops the subagents of a turn with it', async () => {
   expect(recorded).toContainEqual(expect.objectContaining({ payload: expect.objectContaining(errand) as object }));
 });
 
-it('stops a turn that has not begun yet', async () => {
-  const { runtime, heard, turnEnded } = await launch();
+it('stops a turn that has not begun yet, when Codex has its message', async () => {
+  const { runtime, heard, recorded, turnEnded } = await launch();
   const outcome = await send(runtime, 'late\nhang');
   await runtime.interrupt({ session: runtime.session, turnId: 'turnId' in outcome ? outcome.turnId : '' });
   await turnEnded();
   expect(heard).toContainEqual(expect.objectContaining({ type: 'turn.completed', status: 'interrupted' }));
+  const passed = recorded.map((entry) => JSON.stringify(entry));
+  const placeOf = (method: string) => passed.findIndex((entry) => entry.includes(`"method":"${method}"`));
+  expect(placeOf('turn/interrupt')).toBeGreaterThan(placeOf('item/started'));
 });
 
 it('is at work as long as a command that a turn has left running', async () => {
