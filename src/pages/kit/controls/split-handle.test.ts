@@ -4,10 +4,7 @@ import { expect, it } from 'vitest';
 import { nextTick } from 'vue';
 import UiSplitHandle from './UiSplitHandle.vue';
 
-it.each([
-  ['keeps its size when it is let go', 'pointerup', 150, [[150]]],
-  ['has its former size again when the drag is broken off', 'pointercancel', 100, undefined],
-])('a pane %s', async (_, end, size, settled) => {
+const mountHandle = () => {
   const handle = mount(UiSplitHandle, {
     props: {
       label: 'Files',
@@ -15,6 +12,21 @@ it.each([
       'onUpdate:modelValue': (modelValue: number) => handle.setProps({ modelValue }),
     },
   });
+  return handle;
+};
+
+it('settles for the size that a key has given', async () => {
+  const handle = mountHandle();
+  await handle.trigger('keydown', { key: 'ArrowRight' });
+  await handle.trigger('keydown', { key: 'ArrowRight' });
+  expect(handle.emitted('settled')).toEqual([[116], [132]]);
+});
+
+it.each([
+  ['keeps its size when it is let go', 'pointerup', 150, [[150]]],
+  ['has its former size again when the drag is broken off', 'pointercancel', 100, undefined],
+])('a pane %s', async (_, end, size, settled) => {
+  const handle = mountHandle();
   handle.element.setPointerCapture = () => {};
   const point = (type: string, clientX: number, button = 0) => {
     handle.element.dispatchEvent(new PointerEvent(type, { clientX, button, isPrimary: true }));
