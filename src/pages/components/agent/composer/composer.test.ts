@@ -364,6 +364,24 @@ it.each([
   expect([arrived(), field().element.value]).toEqual([['go'], '']);
 });
 
+it('a message waits in its field while the model of its session is gone', async () => {
+  const host = new FakeHost();
+  const selection = { supplierId: 'custom:own', modelId: 'mine' };
+  host.answers.resolveExecutionSelection = () => succeeded({ status: 'resolved', suppliers: [], selection });
+  const official = supplier('official', 'sonnet');
+  const suppliers = [official, supplier('custom:own', 'mine')];
+  const { chat, catalog, write, press, arrived } = await openComposer({ host, suppliers });
+  await chat.selectSession({ session: host.addSession('stored').ref });
+  await flushPromises();
+  catalog.snapshot = { ...catalog.snapshot, suppliers: [official] };
+  await write('go');
+  await press('Enter');
+  expect(arrived()).toEqual([]);
+  await chat.changeExecutionSelection(chat.activeSession!, { supplierId: 'official', modelId: 'sonnet' });
+  await press('Enter');
+  expect(arrived()).toEqual(['go']);
+});
+
 it('an Enter says why the message stays when the folder of a session is gone, and sends it once that is back', async () => {
   const host = new FakeHost();
   const shop = { id: 'shop', name: 'Shop', rootPaths: ['/work'], createdAt: 1, updatedAt: 1, count: 1 };
