@@ -49,7 +49,8 @@ export async function readCodexHistoryTurns(
   for (const { turn, turnId } of turns) {
     const items: UnifiedContentItem[] = [];
     for (const item of evidence.untold.complete(turnId)) {
-      items.push(...convertItem(item, turn, turnId, resolvers, evidence.toolOutputs));
+      const converted = convertItem(item, turn, turnId, resolvers, evidence.toolOutputs);
+      items.push(...(evidence.untold.skillTurnIds.has(turnId) ? converted.map(asTyped) : converted));
       await pace();
     }
     shown.push(toTurn(turn, turnId, itemsView, items, evidence.usages.get(turnId)));
@@ -144,7 +145,7 @@ function convertItem(
     ...(wasStopped && { exitCode: undefined, durationMs: undefined }),
     ...(wholeOutput !== undefined && { result: { ...objectIn(native.result), wholeOutput } }),
   };
-  const items = convertCodexThreadItemWithProjections(item, {
+  return convertCodexThreadItemWithProjections(item, {
     ...resolvers,
     turnId,
     status: wasStopped ? 'cancelled' : codexItemStatus(native, otherwise),
@@ -152,7 +153,6 @@ function convertItem(
     // A message was written when its turn began, however long the answer took.
     completedAt: timeIn(native.type === 'userMessage' ? turn.startedAt : turn.completedAt),
   });
-  return items.map(asTyped);
 }
 
 /** Codex calls skills with "$", the user with "/". */

@@ -219,7 +219,7 @@ describe('a stored thread', () => {
     expect(read).toMatchObject({ turnId: 's:turn:1', status: 'interrupted' });
     expect(read).not.toHaveProperty('durationMs');
     expect(read!.items).toMatchObject([
-      { parts: [{ text: '/fix it' }] },
+      { parts: [{ text: '$fix it' }] },
       { type: 'file_change', status: 'completed' },
       { type: 'command_execution', status: 'failed' },
       { type: 'command_execution', status: 'cancelled' },
@@ -351,6 +351,7 @@ describe('a stored thread', () => {
     const log = [
       { type: 'task_started', turn_id: 'a' },
       { type: 'user_message' },
+      { type: 'message', role: 'user', content: [{ type: 'input_text', text: '<skill>\n<name>fix</name>' }] },
       { type: 'agent_reasoning' },
       { type: 'agent_reasoning' },
       call('exec_command', { cmd: 'make' }),
@@ -366,11 +367,12 @@ describe('a stored thread', () => {
     ];
     await writeFile(rolloutPath, log.map((payload) => JSON.stringify({ payload })).join('\n'));
     const types = ['userMessage', 'reasoning', 'agentMessage', 'agentMessage'];
-    const items = types.map((type, index) => ({ type, id: `item-${index}`, text: 'I', summary: ['I'] }));
+    const content = [{ type: 'text', text: '$fix it' }];
+    const items = types.map((type, index) => ({ type, id: `item-${index}`, text: 'I', summary: ['I'], content }));
     const threads = { readThread: async () => ({ thread: { id: 's', turns: [{ id: 'a', items }] } }) };
     const read = await readCodexHistoryTurns(threads, entryOf('s', rolloutPath), 'full', {});
     expect(read.turns[0]!.items).toMatchObject([
-      { type: 'user_message' },
+      { type: 'user_message', parts: [{ text: '/fix it' }] },
       { type: 'reasoning' },
       { command: 'make', status: 'failed', exitCode: 2, durationMs: 500 },
       { type: 'assistant_message' },

@@ -27,6 +27,8 @@ const HEAD_LENGTH = 500;
  * In threads that an older Codex has begun it counts no command at all, and no subagent.
  */
 export class CodexUntoldItems {
+  /** The turns whose message has called a skill. */
+  readonly skillTurnIds = new Set<string>();
   /** The items that Codex tells, by turn. */
   readonly #toldByTurn: ReadonlyMap<string, readonly JsonObject[]>;
   readonly #told: ReadonlySet<unknown>;
@@ -71,6 +73,7 @@ export class CodexUntoldItems {
       this.#enter(textIn(turnId) ?? '');
       this.#hasEnded = kind === 'turn_aborted' || isObject(error);
     } else if (kind === 'function_call') this.#addCall(payloadOf(line));
+    else if (kind === 'message' && head.includes('"<skill>')) this.skillTurnIds.add(this.#turnId);
     else if (kind === 'message' && this.#hasEnded) this.#addAnswer(payloadOf(line));
     else if (typeOfEvent.has(kind)) this.#passTold(typeOfEvent.get(kind));
   }
