@@ -74,6 +74,22 @@ test('an incognito chat is open again after a crash, and ends when it is left', 
   await expect.poll(isLeft, PATIENT).toBe(true);
 });
 
+test('what an incognito chat had on the disk goes with the next start when the program was killed', async () => {
+  const { page, workbench, home } = desk;
+  const buffer = Buffer.from('Nobody else reads this.');
+  const filesOfChat = () =>
+    ['.claude/**/tool-results/*', '.config/**/secret.txt'].map((files) => globSync(files, { cwd: home }).length);
+  await workbench.part('localCliWorkspaceSidebar-incognito').click();
+  await page.locator('input[type=file]').first().setInputFiles({ name: 'secret.txt', mimeType: 'text/plain', buffer });
+  await workbench.send('run: seq 20000', 'slow: 300');
+  await waitForWord('word5');
+  expect(filesOfChat()).toEqual([1, 1]);
+  process.kill(desk.program.pid, 'SIGKILL');
+  await desk.program.ended;
+  await desk.start();
+  await expect.poll(filesOfChat, PATIENT).toEqual([0, 0]);
+});
+
 test('the agent of a new chat starts while its message is written, and leaves nothing when that does not come', async () => {
   const { workbench, home } = desk;
   const idOfNext = async (open: () => Promise<void>): Promise<string> => {

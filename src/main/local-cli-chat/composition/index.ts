@@ -10,7 +10,7 @@ import { startLocalPlugins } from '../local-plugins/index.ts';
 import { openModelCatalog, startModelCatalog } from '../model-catalog/index.ts';
 import { type SessionNotifications, startNotifications } from '../notifications/index.ts';
 import { startProjects } from '../projects/index.ts';
-import { isUntracked, serveResources, startResources } from '../resources/index.ts';
+import { type ChatOfFile, isUntracked, serveResources, startResources } from '../resources/index.ts';
 import { startRuntime } from '../runtime/index.ts';
 import { startSessionPins } from '../session-pins/index.ts';
 import { startSkills } from '../skills/index.ts';
@@ -31,7 +31,12 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   const { account } = chat;
 
   const skills = startSkills(chat, { invalidateDiscovery: () => sessions.commands.invalidate() });
-  const { registry: resources, ofPage, ofSessions } = await startResources(chat, skills.serveIcon);
+  const isTemporary = ({ draftId = '', session }: ChatOfFile): boolean => {
+    const { execution, interaction } = sessions;
+    const mode = session ? execution.getPersistenceMode(session) : interaction.drafts.get(draftId)?.persistenceMode;
+    return mode === 'ephemeral';
+  };
+  const { registry: resources, ofPage, ofSessions } = await startResources(chat, skills.serveIcon, isTemporary);
   const subscription = startSubscription(desktop.onlineService, account);
   const getPluginContributions = await startLocalPlugins(chat, (options) => connectors.refreshRuntime(options));
   const connectors: Connectors = await startConnectors(chat, {

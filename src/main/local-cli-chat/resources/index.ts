@@ -7,11 +7,11 @@ import type { Chat } from '../contract/chat.ts';
 import type { SessionIndex } from '../history/index.ts';
 import { createApplicationCatalog } from './application-catalog.ts';
 import { serveLocalMedia } from './local-media.ts';
-import { LocalResourceRegistry } from './local-resource-registry.ts';
+import { type ChatOfFile, LocalResourceRegistry } from './local-resource-registry.ts';
 import { createResourceOperations } from './resource-operations.ts';
 import { WorkingDirectoryTree } from './working-directory-tree.ts';
 
-export { LocalResourceRegistry };
+export { type ChatOfFile, LocalResourceRegistry };
 export { isUntracked } from './git.ts';
 export { deriveProductResources, deriveProductResourcesNow } from './product-resources.ts';
 
@@ -33,11 +33,16 @@ export interface Resources {
 type ServeResource = Parameters<Chat['desktop']['serveResources']>[0];
 
 /** `serveOther` answers the addresses that name no file of the user's. */
-export async function startResources({ desktop, account }: Chat, serveOther: ServeResource): Promise<Resources> {
+export async function startResources(
+  { desktop, account }: Chat,
+  serveOther: ServeResource,
+  isTemporary: (chat: ChatOfFile) => boolean,
+): Promise<Resources> {
   const storageDirectory = join(desktop.folders.userData, 'local-cli/input-resources');
-  const registry = new LocalResourceRegistry({ storageDirectory });
+  const registry = new LocalResourceRegistry({ storageDirectory, isTemporary });
   await registry.initialize();
-  account.onEnd(() => registry.clear());
+  account.onEnd(() => Promise.all([registry.clear(), registry.clearTemporary()]));
+  desktop.exit.onExit(() => registry.clearTemporary());
   const windowId = () => account.context()?.windowId;
   desktop.serveResources(
     async (request) => (await serveOther(request)) ?? serveLocalMedia(request, registry, windowId()),

@@ -57,6 +57,18 @@ import type { StagedInputFile } from './verified-copy.ts';
 /** Of our copy of a file, below the storage directory: its first owner, and its handle. */
 const COPY_PLACE = /^(?!\.)[^\\/]+[\\/][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/;
 
+/** Of a draft or of a session. */
+export interface ChatOfFile {
+  draftId?: string | undefined;
+  session?: SessionRef | undefined;
+}
+
+interface LocalResourceRegistryOptions {
+  storageDirectory: string;
+  /** Whether the chat leaves nothing behind. */
+  isTemporary?: (chat: ChatOfFile) => boolean;
+}
+
 interface TrustedPath {
   path: string;
   owner: ResourceOwner;
@@ -95,14 +107,25 @@ interface MaterializedMedia {
  */
 export class LocalResourceRegistry {
   readonly #storageDirectory: string;
+  /** For chats that leave nothing behind. */
+  readonly #temporaryDirectory: string;
+  readonly #isTemporary: (chat: ChatOfFile) => boolean;
   readonly #table = new ResourceTable();
 
-  constructor({ storageDirectory }: { storageDirectory: string }) {
+  constructor({ storageDirectory, isTemporary = () => false }: LocalResourceRegistryOptions) {
     this.#storageDirectory = storageDirectory;
+    this.#temporaryDirectory = join(storageDirectory, 'temporary');
+    this.#isTemporary = isTemporary;
   }
 
   async initialize(): Promise<void> {
+    await this.clearTemporary();
     await mkdir(this.#storageDirectory, privateFolder);
+  }
+
+  /** When all chats that leave nothing behind have ended, and at the start after one in which they could not. */
+  clearTemporary(): Promise<boolean> {
+    return removeFolders([this.#temporaryDirectory]);
   }
 
   // ---- Files for messages ----
@@ -130,18 +153,21 @@ export class LocalResourceRegistry {
   /** All or none. */
   async #registerFiles<Source extends { path: string } | { name: string }>(
     owner: ResourceOwner,
-    { draftId, session }: { draftId?: string; session?: SessionRef },
+    chat: ChatOfFile,
     sources: readonly Source[],
     store: (source: Source, directory: string) => Promise<FileToRegister>,
     lease?: CurrentLease,
   ): Promise<ResultEnvelope<RegisteredInputFile[]>> {
+    const { draftId, session } = chat;
+    const storage = this.#storageOf(chat);
     const batch = sources.map((source) => ({ source, resourceId: randomUUID() }));
+    const directoryOf = (resourceId: string): string => join(storage, resourceOwnerKey(owner), resourceId);
     let reached: Source | undefined;
     try {
       const files: (FileToRegister & { resourceId: string })[] = [];
       for (const { source, resourceId } of batch) {
         reached = source;
-        const stored = await store(source, this.#directoryOf(owner, resourceId));
+        const stored = await store(source, directoryOf(resourceId));
         await inspectLocalFile(stored.path);
         files.push({ resourceId, ...stored });
       }
@@ -151,7 +177,7 @@ export class LocalResourceRegistry {
       const records: LocalResourceRecord[] = [];
       for (const { resourceId, ...stored } of files) {
         // Others may hold the same picture: it is kept only when nothing speaks against the whole batch any more.
-        const kept = session?.vendorType === 'codex' ? stored : await this.#withPictureKept(stored);
+        const kept = session?.vendorType === 'codex' ? stored : await this.#withPictureKept(stored, storage);
         const { path, name, fileName, ownedStorageDirectory } = kept;
         const found = await inspectLocalFile(path);
         const includeDisplayPath = ownedStorageDirectory === undefined;
@@ -172,17 +198,17 @@ export class LocalResourceRegistry {
       for (const record of records) this.#table.add(record);
       return succeeded(records.map(({ descriptor }) => ({ resource: descriptor })));
     } catch (failure) {
-      await removeFolders(batch.map(({ resourceId }) => this.#directoryOf(owner, resourceId)));
+      await removeFolders(batch.map(({ resourceId }) => directoryOf(resourceId)));
       return registrationFailure(failure, reached && nameOf(reached));
     }
   }
 
   /** A picture is kept by its content: the session's history brings it along again. That of Codex names its path only. */
-  async #withPictureKept(stored: FileToRegister): Promise<FileToRegister> {
+  async #withPictureKept(stored: FileToRegister, storage: string): Promise<FileToRegister> {
     const { path, ownedStorageDirectory } = stored;
     if (!ownedStorageDirectory || !isImageType(mimeTypeOfPath(path))) return stored;
     const data = await readFile(path);
-    const folder = this.#pictureFolder(sha256Base64Url(data));
+    const folder = pictureFolder(storage, sha256Base64Url(data));
     const fileName = basename(path);
     const kept = keepPicture(folder, fileName, data);
     await removeFolders([ownedStorageDirectory]);
@@ -335,7 +361,7 @@ export class LocalResourceRegistry {
     { data, mimeType, name }: InlineMediaRequest,
   ): LocalResourceRecord | undefined {
     const resourceId = randomUUID();
-    const ownedStorageDirectory = this.#pictureFolder(digest);
+    const ownedStorageDirectory = pictureFolder(this.#storageOf({ session: ownerSession }), digest);
     try {
       const selectedPath = keepPicture(ownedStorageDirectory, inlineMediaFileName(name, mimeType), data);
       // What is read back has lost its name.
@@ -439,7 +465,7 @@ export class LocalResourceRegistry {
   async forgetSession(session: SessionRef, attachments: readonly string[]): Promise<void> {
     const storage = await realPathOf(this.#storageDirectory);
     const folderOf = (attachment: string): string[] => {
-      if (!isAbsolute(attachment)) return [this.#pictureFolder(attachment)];
+      if (!isAbsolute(attachment)) return [pictureFolder(this.#storageDirectory, attachment)];
       const place = relative(storage, dirname(attachment));
       return COPY_PLACE.test(place) ? [join(this.#storageDirectory, place)] : [];
     };
@@ -482,14 +508,12 @@ export class LocalResourceRegistry {
     return removeFolders(folders.filter((folder) => !inUse.has(folder)));
   }
 
-  #pictureFolder(digest: string): string {
-    return join(this.#storageDirectory, 'pictures', digest);
-  }
-
-  #directoryOf(owner: ResourceOwner, resourceId: string): string {
-    return join(this.#storageDirectory, resourceOwnerKey(owner), resourceId);
+  #storageOf(chat: ChatOfFile): string {
+    return this.#isTemporary(chat) ? this.#temporaryDirectory : this.#storageDirectory;
   }
 }
+
+const pictureFolder = (storage: string, digest: string): string => join(storage, 'pictures', digest);
 
 // ---- Failures ----
 

@@ -265,6 +265,17 @@ describe('files that the host names', () => {
     expect(await readFile(outside, 'utf8')).toBe('b.txt');
   });
 
+  test('the files of a chat that leaves nothing behind go with the next start, when it could not end', async () => {
+    const isTemporary = ({ draftId }: { draftId?: string | undefined }) => draftId === 'incognito';
+    const killed = new LocalResourceRegistry({ storageDirectory: copies, isTemporary });
+    const files = [sent('a.txt', Buffer.from('a')), sent('cat.png', Buffer.from('png'))];
+    for (const draftId of ['incognito', 'ordinary'])
+      dataOf(await killed.registerInputFiles({ draftId, files }, WINDOW));
+    expect(await storedCopies()).toBe(4);
+    await resources.initialize();
+    expect(await storedCopies()).toBe(2);
+  });
+
   test('a picture that Codex knows by its path alone is no other session’s, and goes with its own', async () => {
     const files = [sent('cat.png', Buffer.from('png'))];
     const thread = { vendorType: 'codex', nativeSessionId: 'thread' } as const;

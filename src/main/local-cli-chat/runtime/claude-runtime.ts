@@ -13,7 +13,6 @@ import {
   type ClaudeSessionOptions,
   findLatestClaudeMessage,
   isClaudeSessionContinuedElsewhere,
-  removeClaudeSessionLeftovers,
   removeClaudeSessionWithoutMessages,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
@@ -110,6 +109,9 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     this.#tellActivity();
     const isBegunAnew = request.operation === 'start' && request.nativeSessionId !== undefined;
     if (isBegunAnew) await removeClaudeSessionWithoutMessages(this.session.nativeSessionId).catch(() => {});
+    if (request.persistenceMode === 'ephemeral') {
+      await options.temporarySessions.note(this.session.nativeSessionId).catch(() => {});
+    }
     request.signal?.throwIfAborted();
     this.#startedAt = Date.now();
     this.#claude = await ClaudeSession.start({
@@ -379,7 +381,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
 
   async #leaveNothing(): Promise<void> {
     const isTemporary = this.#parts.request.persistenceMode === 'ephemeral';
-    if (isTemporary) await removeClaudeSessionLeftovers(this.session.nativeSessionId);
+    if (isTemporary) await this.#parts.options.temporarySessions.clear(this.session.nativeSessionId);
   }
 
   // ---- What Claude Code tells ----

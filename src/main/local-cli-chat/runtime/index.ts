@@ -2,7 +2,12 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
-import { ClaudePlugins, claudeSubagentSystemPromptAppend, claudeSystemPromptAppend } from '../adapters/claude/index.ts';
+import {
+  ClaudePlugins,
+  claudeSubagentSystemPromptAppend,
+  claudeSystemPromptAppend,
+  RunningTemporarySessions,
+} from '../adapters/claude/index.ts';
 import { CodexProcessManager } from '../adapters/codex/index.ts';
 import type { Chat } from '../contract/chat.ts';
 import type { CredentialResolver } from '../credential-resolution/index.ts';
@@ -58,6 +63,8 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
     isUntracked,
     ask: startFolderQuestions(chat),
   });
+  const temporarySessions = new RunningTemporarySessions(join(folders.userData, 'local-cli/temporary-sessions'));
+  void temporarySessions.clearKilled().catch(() => {});
   const launchPort = new CompositeNativeLaunch({
     ...launch,
     isTrustedFolder: ({ workingDirectory, isForBrowser }) =>
@@ -66,6 +73,7 @@ export function startRuntime(chat: Chat, options: RuntimeOptions): Runtime {
     codexHome: folders.codexHome,
     codexProcessManager: new CodexProcessManager(),
     claudePlugins: new ClaudePlugins(),
+    temporarySessions,
     claudeSystemPromptAppend,
     claudeSubagentSystemPromptAppend,
     claudeBuiltInMcpServers: [

@@ -3,6 +3,7 @@ import type { Clock } from '#app-shared/base/clock.ts';
 import { type ErrorCategory, LocalCliOperationError, type UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { ClaudePlugins } from '../adapters/claude/claude-plugins.ts';
+import type { RunningTemporarySessions } from '../adapters/claude/claude-session-leftovers.ts';
 import { ClaudeExit } from '../adapters/claude/claude-connection.ts';
 import { CodexExit, CodexJsonRpcError, type CodexProcessManager } from '../adapters/codex/index.ts';
 import type { ItemResolvers } from '../adapters/unified/content-items.ts';
@@ -33,6 +34,7 @@ export interface NativeLaunchOptions {
   // ---- Claude Code ----
   claudeSessions: ClaudeSessionStore;
   claudePlugins: ClaudePlugins;
+  temporarySessions: Pick<RunningTemporarySessions, 'note' | 'clear'>;
   /** Whether the hooks, helpers and servers that a folder brings along may run. */
   isTrustedFolder: (request: Pick<NativeLaunchRequest, 'workingDirectory' | 'isForBrowser'>) => Promise<boolean>;
   loadClaudeSkillDisplayNames: () => Promise<ItemResolvers['resolveClaudeSkillDisplayName']>;

@@ -6,4 +6,4 @@ export * from './claude-session.ts';
 export * from './claude-session-file.ts';
 export * from './control-answers.ts';
 export * from './system-prompts.ts';
-export { removeClaudeSessionLeftovers } from './claude-session-leftovers.ts';
+export { RunningTemporarySessions } from './claude-session-leftovers.ts';
