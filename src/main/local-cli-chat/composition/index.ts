@@ -99,6 +99,7 @@ export async function composeLocalChat(desktop: Desktop): Promise<void> {
   openModelCatalog(chat, models.coordinator, execution);
   const notifications: SessionNotifications = startNotifications(chat, {
     sessionIndex: index,
+    projects: projects.coordinator,
     execution,
     history: history.history,
   });

@@ -4,18 +4,19 @@ import { SessionNotifications, type SessionNotificationsOptions } from './sessio
 
 export { SessionNotifications };
 
-export interface NotificationsOptions extends Pick<SessionNotificationsOptions, 'sessionIndex'> {
+export interface NotificationsOptions extends Pick<SessionNotificationsOptions, 'sessionIndex' | 'projects'> {
   readonly execution: Pick<SessionNotificationsOptions, 'getRuntimeSnapshot'>;
   readonly history: Pick<SessionNotificationsOptions, 'listMessages'>;
 }
 
 export function startNotifications(
   { desktop, account, publish, serve }: Chat,
-  { sessionIndex, execution, history }: NotificationsOptions,
+  { sessionIndex, projects, execution, history }: NotificationsOptions,
 ): SessionNotifications {
   const { folders, mainWindow, services, exit } = desktop;
   const notifications = new SessionNotifications({
     sessionIndex,
+    projects,
     getRuntimeSnapshot: (session) => execution.getRuntimeSnapshot(session),
     listMessages: (request, owner, accountId) => history.listMessages(request, owner, accountId),
     userDataDirectory: folders.userData,

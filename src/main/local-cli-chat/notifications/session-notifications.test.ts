@@ -16,6 +16,7 @@ import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { CredentialContext } from '../authentication/index.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
+import type { StoredProject } from '../projects/index.ts';
 import { SessionNotifications } from './index.ts';
 
 const SESSION = { vendorType: 'claude_code', nativeSessionId: 's1' } as const;
@@ -48,6 +49,9 @@ const { signal } = new AbortController();
 let signedIn: CredentialContext | undefined;
 let title: string | undefined;
 let isGone: boolean;
+let archived: boolean;
+let hidden: boolean;
+const setOverlay = vi.fn(async (_window: ShellWindow, _picture: Uint8Array | undefined, _description: string) => {});
 let runtime: Partial<RuntimeSnapshot>;
 let history: UnifiedTurn[];
 const window = { id: 1, isOpen: true, isVisible: true, isFocused: false, state: 'normal' };
@@ -61,7 +65,8 @@ beforeEach(async () => {
   desktop = new FakeDesktop();
   signedIn = { ...ada, expiresAtMs: 1, accessToken: 't', signal };
   title = undefined;
-  isGone = false;
+  isGone = archived = hidden = false;
+  setOverlay.mockClear();
   runtime = { runtimeInstanceId: 'r1', persistenceMode: 'persistent', interactions: [] };
   history = [];
   window.isFocused = false;
@@ -71,12 +76,17 @@ beforeEach(async () => {
     userDataDirectory,
     mainWindow: { current: main, show: async () => main },
     host: { currentAccountContext: () => signedIn, publish },
-    sessionIndex: { findSession: async () => ({ title }) as SessionIndexEntry, isGone: async () => isGone },
+    sessionIndex: {
+      findSession: async () => ({ title, archived }) as SessionIndexEntry,
+      isGone: async () => isGone,
+      projectForEntry: () => ({ projectId: 'p1', name: 'One' }),
+    },
+    projects: { definitions: async () => [{ id: 'p1', hidden } as StoredProject] },
     getRuntimeSnapshot: () => runtime as RuntimeSnapshot,
     listMessages: async () =>
       history.length > 0 ? succeeded({ turns: history } as SessionHistory) : errorResult('native_session_missing'),
     notices: desktop.notices,
-    taskbar: { setOverlay: async () => {} },
+    taskbar: { setOverlay },
     clock,
   });
   notifications.signedIn(ada);
@@ -179,6 +189,25 @@ test('a session that was deleted outside the program is unread no longer', async
   await vi.waitFor(() =>
     expect(publish).toHaveBeenLastCalledWith('unreadChanged', { type: 'unread.changed', revision: 2, sessions: [] }),
   );
+});
+
+test('the number on the taskbar leaves out what the user has put away', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const shows = (description: string) =>
+    vi.waitFor(() => expect(setOverlay.mock.lastCall?.[2]).toBe(`${description} unread local CLI tasks`));
+  const change = (now: { archived?: boolean; hidden?: boolean }) => {
+    ({ archived = false, hidden = false } = now);
+    notifications.observe({ type: 'session_index.invalidated', indexRevision: 'r' } as UnifiedEvent);
+  };
+  notifications.observe(turnEnd('t1'));
+  await shows('1');
+  change({ archived: true });
+  await shows('No');
+  change({});
+  await shows('1');
+  change({ hidden: true });
+  await shows('No');
+  expect(await unread()).toEqual(['s1']);
 });
 
 describe('a prompt that waits', () => {

@@ -14,6 +14,7 @@ import type { RendererAuthorization } from '../authentication/index.ts';
 import type { SessionIndex } from '../history/index.ts';
 import type { GuardedOperations } from '../ipc/guarded-surface.ts';
 import type { LocalCliChatHost } from '../LocalCliChatHost.ts';
+import type { ProjectCoordinator } from '../projects/index.ts';
 import { buildCompletionNotice, type CompletionNoticeSources } from './completion-notice.ts';
 import { isForegroundPresentation, type PresentationReport } from './foreground-presentation.ts';
 import { InteractionReminderNotifier } from './interaction-reminder-notifier.ts';
@@ -27,7 +28,8 @@ export interface SessionNotificationsOptions extends Omit<CompletionNoticeSource
   readonly userDataDirectory: string;
   readonly mainWindow: Pick<MainWindowAccess, 'current' | 'show'>;
   readonly host: Pick<LocalCliChatHost, 'currentAccountContext' | 'publish'>;
-  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'isGone'>;
+  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'isGone' | 'projectForEntry'>;
+  readonly projects: Pick<ProjectCoordinator, 'definitions'>;
   readonly notices: Notices;
   readonly taskbar: TaskbarBadgeOptions<ShellWindow>;
   readonly clock?: Clock;
@@ -46,6 +48,8 @@ export class SessionNotifications {
   readonly #interactions: InteractionReminderNotifier;
   /** Marks and notices come one after another, in the order of the events that caused them. */
   readonly #chain = new SerialQueue();
+  readonly #counts = new SerialQueue();
+  #counted = { accountId: '', count: 0 };
   #presentation: PresentationReport | undefined;
 
   constructor(options: SessionNotificationsOptions) {
@@ -55,7 +59,7 @@ export class SessionNotifications {
       createUnreadSessionStore(userDataDirectory),
       ({ accountId, ...state }) => {
         if (accountId !== this.#currentAccountId()) return;
-        this.#attention.applyTaskbarBadge();
+        this.#countUnread();
         host.publish('unreadChanged', { type: 'unread.changed', ...state });
       },
     );
@@ -68,10 +72,7 @@ export class SessionNotifications {
       presentationState: () => this.#presentation,
       isForegroundPresentation,
       signedInAccount: () => this.#currentAccountId(),
-      unreadSessions: () => ({
-        accountId: this.#unread.current.accountId,
-        count: this.#unread.current.sessions.length,
-      }),
+      unreadSessions: () => this.#counted,
       taskbarBadgeDecision,
       taskbarBadge: this.#taskbarBadge,
     });
@@ -109,7 +110,10 @@ export class SessionNotifications {
     const current = this.#options.host.currentAccountContext();
     if (!current) return;
     const { accountId, authEpoch } = current;
-    if (event.type === 'session_index.invalidated') this.#forgetGone(accountId);
+    if (event.type === 'session_index.invalidated') {
+      this.#forgetGone(accountId);
+      this.#countUnread();
+    }
     if (event.type === 'interaction.changed') this.#interactions.observe(accountId, authEpoch, event);
     if (event.type === 'turn.completed') {
       const observed = this.#chain.run(() => this.#observeCompletedTurn(accountId, event));
@@ -145,7 +149,7 @@ export class SessionNotifications {
       this.#unread.activate(accountId),
       this.#reminders.activate(accountId),
     ]);
-    this.#attention.applyTaskbarBadge();
+    this.#countUnread();
     this.#forgetGone(accountId);
     return { revision, sessions };
   }
@@ -157,6 +161,24 @@ export class SessionNotifications {
       if (await this.#options.sessionIndex.isGone(session, accountId)) await this.#unread.markRead(accountId, session);
     };
     for (const session of sessions) forget(session).catch(() => reportDiagnosticCode('unread_projection_failed'));
+  }
+
+  /** The number on the taskbar leaves out what the user has put away: an archived session, or one of a removed project. */
+  #countUnread(): void {
+    const { sessionIndex, projects } = this.#options;
+    const counted = this.#counts.run(async () => {
+      const { accountId, sessions } = this.#unread.current;
+      const definitions = sessions.length > 0 ? await projects.definitions(accountId) : [];
+      const isPutAway = async ({ vendorType, nativeSessionId }: SessionRef): Promise<boolean> => {
+        const entry = await sessionIndex.findSession(vendorType, nativeSessionId, accountId);
+        const projectId = entry && sessionIndex.projectForEntry(entry, definitions)?.projectId;
+        return entry?.archived === true || definitions.some(({ id, hidden }) => hidden && id === projectId);
+      };
+      const putAway = await Promise.all(sessions.map(isPutAway));
+      this.#counted = { accountId, count: putAway.filter((is) => !is).length };
+      this.#attention.applyTaskbarBadge();
+    });
+    counted.catch(() => reportDiagnosticCode('unread_projection_failed'));
   }
 
   /** The session has been deleted. */

@@ -17,7 +17,9 @@ export interface Projects {
 export function startProjects({ desktop, serve, publishIndex }: Chat, sessionIndex: SessionIndex): Projects {
   const store = createProjectStore(desktop.folders.userData);
   const coordinator = new ProjectCoordinator({ store, sessionIndex });
-  folderLooks.onReturn(() => void sessionIndex.currentRevision().then(publishIndex, () => {}));
-  serve(createProjectOperations({ projects: coordinator, sessionIndex, opener: desktop.services.opener }));
+  const publishAnew = (): void => void sessionIndex.currentRevision().then(publishIndex, () => {});
+  folderLooks.onReturn(publishAnew);
+  const { opener } = desktop.services;
+  serve(createProjectOperations({ projects: coordinator, sessionIndex, opener, onHiddenChanged: publishAnew }));
   return { store, coordinator };
 }

@@ -11,9 +11,12 @@ export interface ProjectOperationsOptions {
   readonly projects: ProjectCoordinator;
   readonly sessionIndex: Pick<SessionIndex, 'resolveActiveWorkingDirectoryGroup'>;
   readonly opener: Pick<Opener, 'openPath'>;
+  /** Other sessions are shown than before. */
+  readonly onHiddenChanged?: () => void;
 }
 
-export function createProjectOperations({ projects, sessionIndex, opener }: ProjectOperationsOptions) {
+export function createProjectOperations(options: ProjectOperationsOptions) {
+  const { projects, sessionIndex, opener, onHiddenChanged } = options;
   const directories = new ProjectDirectoryOpener(projects, (path) => opener.openPath(path));
   const projectResult = <T>(work: () => Promise<T>) => catalogResult('project_catalog_unavailable', work);
   return {
@@ -28,7 +31,12 @@ export function createProjectOperations({ projects, sessionIndex, opener }: Proj
         return projects.create(accountId, name, directory);
       }),
 
-    updateProject: (change, { accountId }) => projectResult(() => projects.update(accountId, change)),
+    updateProject: (change, { accountId }) =>
+      projectResult(async () => {
+        const list = await projects.update(accountId, change);
+        if (change.hidden !== undefined) onHiddenChanged?.();
+        return list;
+      }),
 
     async openProjectDirectory(request, { accountId }) {
       await directories.open(accountId, request);
