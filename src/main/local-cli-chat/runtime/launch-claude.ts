@@ -85,7 +85,7 @@ const bridgeFailure = (stage: ErrorStage) =>
 
 /** Those who make sense of what Claude Code tells. */
 async function createReadings(
-  { workingDirectory }: NativeLaunchRequest,
+  { operation, workingDirectory }: NativeLaunchRequest,
   options: NativeLaunchOptions,
   output: RuntimeOutput,
   routeContextWindowTokens: number,
@@ -104,6 +104,7 @@ async function createReadings(
     activityProjector: activity,
     workingDirectory,
     routeContextWindowTokens,
+    isResumed: operation === 'resume',
     onMcpToolLifecycle: ({ turnId, status: toolStatus, isError }) =>
       output.emit({
         level: toolStatus === 'failed' ? 'warn' : 'info',

@@ -41,6 +41,7 @@ export interface ClaudeEventConverterOptions extends ItemResolvers, Pick<ClaudeT
   onModelCapabilityConfirmation?: (confirmation: ModelCapabilityConfirmation) => void;
   /** The context window of the route that the session was started on. */
   routeContextWindowTokens?: number;
+  isResumed?: boolean;
 }
 
 /** Tells what one live session of Claude Code reports in the vocabulary of sessions. */
@@ -72,7 +73,7 @@ export class ClaudeEventConverter {
     const nativeSessionId = options.nativeSessionId ?? 'unresolved-session';
     this.#options = options;
     this.#files = new ClaudeFileTracker(options);
-    this.#usage = new ClaudeUsageTracker(options.routeContextWindowTokens);
+    this.#usage = new ClaudeUsageTracker(options.routeContextWindowTokens, options.isResumed);
     this.#projector =
       options.activityProjector ?? new ClaudeSessionActivityProjector({ ...options, nativeSessionId, live: true });
     this.#subagents = new ClaudeSubagentConverter(nativeSessionId, options);

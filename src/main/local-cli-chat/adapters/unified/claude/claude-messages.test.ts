@@ -61,7 +61,7 @@ test('the window and the tokens of the model that has answered', () => {
 });
 
 test('a turn without counts of its own has used what the session has used since', () => {
-  const tracker = new ClaudeUsageTracker(200);
+  let tracker = new ClaudeUsageTracker(200);
   const usageAfter = (inputTokens: number) => {
     const event = { modelUsage: { opus: { inputTokens, outputTokens: 1 } } };
     return tracker.finishTurn({ type: 'result', success: true, cancelled: false, event }, ['opus']);
@@ -69,6 +69,10 @@ test('a turn without counts of its own has used what the session has used since'
   usageAfter(1000);
   expect(usageAfter(1500)).toEqual({ inputTokens: 500, outputTokens: 0, totalTokens: 500, contextWindowTokens: 200 });
   expect(usageAfter(20)).toEqual({ contextWindowTokens: 200 });
+
+  tracker = new ClaudeUsageTracker(200, true);
+  expect(usageAfter(1500)).toEqual({ contextWindowTokens: 200 });
+  expect(usageAfter(1600)).toMatchObject({ totalTokens: 100 });
 });
 
 test('each response is counted once, also when it tells its figures one by one', () => {

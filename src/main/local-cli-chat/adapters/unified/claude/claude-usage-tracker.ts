@@ -24,11 +24,14 @@ export class ClaudeUsageTracker {
   #confirmedWindow: number | undefined;
   /** By model, since the session began. */
   readonly #totals = new Map<string, ClaudeTokenCounts>();
+  /** Of a resumed session Claude Code counts on, and only the first result tells from where. */
+  #knowsTotals: boolean;
   /** What the latest responses have reported so far: a later report may name only some of the figures. */
   readonly #responses = new BoundedMap<string, { reported: JsonObject; count: number }>({ entries: 64 });
 
-  constructor(routeWindow?: number) {
+  constructor(routeWindow?: number, isResumed = false) {
     this.setRouteWindow(routeWindow);
+    this.#knowsTotals = !isResumed;
   }
 
   /** The session goes on with another model: what was confirmed before no longer holds. */
@@ -71,14 +74,18 @@ export class ClaudeUsageTracker {
   finishTurn({ usage: ownUsage, event }: ClaudeEventOf<'result'>, models: Iterable<string>): TokenUsage | undefined {
     this.#confirmedWindow = contextWindowOfModels(event, models) ?? this.#confirmedWindow;
     const usage = { ...ownUsage, ...(!countsTokens(ownUsage) && this.#usedSinceLastTurn(event, models)) };
-    for (const { key, usage: totals } of readClaudeModelUsage(event)) if (totals) this.#totals.set(key, totals);
+    for (const { key, usage: totals } of readClaudeModelUsage(event)) {
+      if (!totals) continue;
+      this.#totals.set(key, totals);
+      this.#knowsTotals = true;
+    }
     const { windowTokens } = this.window ?? {};
     const complete = { ...usage, ...(windowTokens && { contextWindowTokens: windowTokens }) };
     return Object.keys(complete).length > 0 ? complete : undefined;
   }
 
   #usedSinceLastTurn(result: JsonObject, models: Iterable<string>): TokenUsage | undefined {
-    const entry = modelUsageForModels(result, models);
+    const entry = this.#knowsTotals ? modelUsageForModels(result, models) : undefined;
     return entry?.usage && modelUsageDelta(entry.usage, this.#totals.get(entry.key));
   }
 }
