@@ -8,6 +8,7 @@ import { useConnectionState } from '#pages/messaging/connection/connection-state
 import { provideAccountServices } from '#pages/stores/billing/account-services.ts';
 import type { CurrentSubscription } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
+import { useSettingsDialogStore } from '#pages/stores/settings-dialog.ts';
 import GuideSurface from './GuideSurface.vue';
 import OnboardingGuideDialog from './OnboardingGuideDialog.vue';
 import OnboardingTemplates from './OnboardingTemplates.vue';
@@ -70,6 +71,15 @@ it('who has no plan sees them, and is back here without having bought one', asyn
   document.querySelector<HTMLElement>('#leave-plans')!.click();
   await flushPromises();
   expect(dialog.emitted('completed')).toEqual([['varlune']]);
+});
+
+it('makes room for the settings when somebody leaves the plans for models of his own', async () => {
+  const { dialog, press } = await openDialog(subscription({ hasVarluneEntitlement: false }));
+  await press('Subscribe to Varlune');
+  useSettingsDialogStore().open('model-providers');
+  document.querySelector<HTMLElement>('#leave-plans')!.click();
+  await flushPromises();
+  expect(dialog.emitted()).toMatchObject({ interrupted: [[]], 'update:modelValue': [[false]] });
 });
 
 it('a service that does not answer is told of, and the choice stays open', async () => {
