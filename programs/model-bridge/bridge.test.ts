@@ -131,6 +131,7 @@ test('a refusal keeps status, waiting time and message, with the mark of the hos
 
 test.each([
   ['a key that is refused', 401, 'Incorrect key', 401, 'varlune_bridge:upstream_authentication_failed'],
+  ['an empty account', 402, 'Insufficient Balance', 402, 'varlune_bridge:upstream_billing_error'],
   ['a model that is missing', 404, 'No such model', 404, 'varlune_bridge:upstream_model_unavailable'],
   ['an overloaded provider', 503, 'Overloaded', 503, 'varlune_bridge:upstream_service_unavailable'],
   // The first words make Claude Code compact the conversation.

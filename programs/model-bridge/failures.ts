@@ -5,6 +5,7 @@ export type FailureCode =
   | 'bridge_conversion_failed'
   | 'bridge_response_too_large'
   | 'upstream_authentication_failed'
+  | 'upstream_billing_error'
   | 'rate_limit_exceeded'
   | 'upstream_model_unavailable'
   | 'upstream_invalid_request'
@@ -98,8 +99,8 @@ export function upstreamFailure(status: number, refusal: Refusal, headers: Recor
     const text = `prompt is too long: context length exceeded. ${message}`;
     return new BridgeFailure('upstream_invalid_request', text, { status: 400, unmarked: true });
   }
-  const failureCode = codeOfStatus(status);
-  const isFinal = failureCode === 'upstream_authentication_failed' || code === 'insufficient_quota';
+  const failureCode = code === 'insufficient_quota' ? 'upstream_billing_error' : codeOfStatus(status);
+  const isFinal = failureCode === 'upstream_authentication_failed' || failureCode === 'upstream_billing_error';
   return new BridgeFailure(failureCode, message, { status, ...(isFinal ? NOT_AGAIN : { headers }) });
 }
 
@@ -117,6 +118,7 @@ export function failureInStream(event: string): BridgeFailure {
 }
 
 function codeOfStatus(status: number): FailureCode {
+  if (status === 402) return 'upstream_billing_error';
   if (status >= 401 && status <= 403) return 'upstream_authentication_failed';
   if (status === 404) return 'upstream_model_unavailable';
   if (status === 429) return 'rate_limit_exceeded';

@@ -35,10 +35,14 @@ export const isGatewayQuotaMessage = (text = ''): boolean =>
 /** Failures whose wording says more than the code that came with them. All texts here are in lower case. */
 export function policyOfWording(
   text: string,
-  { httpStatus, nativeReason }: UnifiedErrorContext,
+  { httpStatus, nativeCode, nativeReason }: UnifiedErrorContext,
 ): { category: ErrorCategory; code: string } | undefined {
   const isBadRequest = httpStatus === 400 || HTTP_400.test(text);
   if (isGatewayQuotaMessage(text)) return { category: 'rate_limit', code: 'credits_exhausted' };
+  // Whose account is empty has sent no bad request, and need not wait for the service either.
+  if (httpStatus === 402 || nativeCode === 'billing_error') {
+    return { category: 'authentication', code: 'upstream_billing_error' };
+  }
   if (/\bautocompact\s+is\s+thrashing\b/.test(text) && nativeReason !== 'rapid_refill_breaker') {
     return { category: 'context_limit', code: 'context_compaction_thrashed' };
   }

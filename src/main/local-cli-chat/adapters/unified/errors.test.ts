@@ -77,6 +77,19 @@ test.each<[string, NativeErrorReport, string]>([
     { ...codex('unauthorized'), retryable: true },
     'upstream_authentication_failed retryable native_code',
   ],
+  [
+    'an empty account, which one provider refuses like any bad request',
+    { ...claude({ nativeReason: 'api_error', httpStatus: 400 }, 'Credit balance is too low'), code: 'billing_error' },
+    'upstream_billing_error legacy_message',
+  ],
+  [
+    'an empty account, for which the agent has no name',
+    {
+      ...claude({ nativeReason: 'api_error', httpStatus: 402 }, 'API Error: 402 Insufficient Balance'),
+      code: 'unknown',
+    },
+    'upstream_billing_error legacy_message',
+  ],
   ['tools that the model refuses', { message: schemaConflict }, 'tool_schema_conflict legacy_message'],
   [
     'a picture that the model refuses',

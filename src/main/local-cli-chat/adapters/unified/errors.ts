@@ -105,6 +105,7 @@ const bridgePolicies: Readonly<Record<string, { category: ErrorCategory; retryab
   bridge_process_exited: { category: 'process', retryable: false, stage: 'turn_execution' },
   bridge_recovery_failed: { category: 'process', retryable: true, stage: 'configuration' },
   upstream_authentication_failed: { category: 'authentication', retryable: false, stage: 'turn_execution' },
+  upstream_billing_error: { category: 'authentication', retryable: false, stage: 'turn_execution' },
   rate_limit_exceeded: { category: 'rate_limit', retryable: true, stage: 'turn_execution' },
   upstream_model_unavailable: { category: 'model', retryable: false, stage: 'turn_execution' },
   upstream_invalid_request: { category: 'protocol', retryable: false, stage: 'turn_execution' },
