@@ -182,6 +182,13 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   await rest();
   expect(await topOf(text)).toBe(place);
 
+  // Whoever has left it for the end, in a single movement, is not brought back.
+  await scrollTo(0);
+  await page.setViewportSize({ width: 700, height: 800 });
+  await rest();
+  expect(await distanceToEnd()).toBe(0);
+  await page.setViewportSize({ width: 900, height: 800 });
+
   await page.locator('[role=region]').evaluate((view) => (view.scrollTop = 0));
   await rest();
   const first = (await page.locator('.ui-bubble').first().textContent())!.trim();

@@ -92,7 +92,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
 
   const hasFiles = (): boolean => latest()?.items.some(({ type }) => type === 'file_change') ?? false;
 
-  /** When the view grows or its content shrinks, the browser moves it to the new end. More may have come below since. */
+  /** When the view grows or its content shrinks, the browser moves it up to the new end. More may have come below since. */
   const isMovedByItself = (element: HTMLElement): boolean =>
     distanceToEnd(element) < 1 ||
     element.scrollHeight - element.clientHeight < knownTop ||
@@ -101,8 +101,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   function handleScroll(): void {
     const element = scroller.value;
     if (!element) return;
-    if (element.scrollTop === knownTop || (target !== undefined && isMovedByItself(element))) return;
     const isDownwards = element.scrollTop > knownTop;
+    if (element.scrollTop === knownTop || (target && !isDownwards && isMovedByItself(element))) return;
     knownTop = element.scrollTop;
     // Judged now: a moment later the end of a streaming answer has run away.
     following.value = isNearEnd(element);
