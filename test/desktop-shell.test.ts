@@ -138,9 +138,23 @@ test('text has its own menu, the keys of the browser lead nowhere, and those of 
   expect(await run('window.isPressed')).toBe(false);
 
   const { page } = window;
-  for (const key of [F5, ...Buffer.from('ntwrq')]) await user.pressWithControl(key);
-  await eventually(() => onQuitRequest.mock.calls.length).toBe(1);
-  expect([(await user.windows()).length, window.page]).toEqual([1, page]);
+  const pressKeys = async (): Promise<void> => {
+    onQuitRequest.mockClear();
+    for (const key of [F5, ...Buffer.from('ntwrq')]) await user.pressWithControl(key);
+    await eventually(() => onQuitRequest.mock.calls.length).toBe(1);
+    expect([(await user.windows()).length, window.page]).toEqual([1, page]);
+  };
+  await pressKeys();
+  // A previewed file has a process of its own.
+  const frame = '<iframe sandbox srcdoc="words" style="position: fixed; inset: 0">';
+  await run(
+    `document.body.innerHTML = '${frame}'; new Promise((go) => (document.body.firstChild.onload = () => go()))`,
+  );
+  await eventually(async () => {
+    click(100, 60, 1);
+    return run('document.activeElement.tagName');
+  }).toBe('IFRAME');
+  await pressKeys();
 
   await window.openDeveloperTools();
   await eventually(() => user.windows()).toHaveLength(2);

@@ -15,8 +15,9 @@ import type {
 import type { BrowserWindow, ScreenSpace } from './browser-window.ts';
 import { Page } from './page.ts';
 import type { PageNews } from './page-news.ts';
-import { HOST_BINDING, ISOLATED_WORLD, isolatedScript, pageScript } from './page-scripts.ts';
+import { FRAME_SCRIPT, HOST_BINDING, ISOLATED_WORLD, isolatedScript, pageScript } from './page-scripts.ts';
 import { drawPicture } from './pictures.ts';
+import type { Session } from './pipe.ts';
 
 const LOAD_TIMEOUT_MS = 30_000;
 /** A page that is lost again so soon comes back after as long, or when somebody wants to see it. */
@@ -267,6 +268,10 @@ export class ChromiumWindow implements ShellWindow {
       if (worlds.has(executionContextId)) this.#take(payload, executionContextId, frame);
     });
 
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      this.#keepKeysOf(session.frame(sessionId)).catch(() => {}); // gone meanwhile
+    });
+
     for (const beginning of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'] as const) {
       session.on(beginning, (news) => {
         if (isMain(news)) this.#isLeaving = true;
@@ -298,6 +303,7 @@ export class ChromiumWindow implements ShellWindow {
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
+    const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
     const [screen] = await Promise.all([
       frame.screen(),
       session.send('Page.enable'),
@@ -306,8 +312,23 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: ISOLATED_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
+      session.send('Target.setAutoAttach', frames),
     ]);
     return screen;
+  }
+
+  /** A frame that has a process of its own is out of reach for the scripts of the page. */
+  async #keepKeysOf(frame: Session): Promise<void> {
+    frame.on('Runtime.bindingCalled', ({ payload }) => {
+      if ((JSON.parse(payload) as PageNews).kind === 'quit') this.#shell.onQuitRequest?.();
+    });
+    const script = { source: FRAME_SCRIPT, worldName: ISOLATED_WORLD, runImmediately: true };
+    await Promise.all([
+      frame.send('Page.enable'),
+      frame.send('Runtime.enable'),
+      frame.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: ISOLATED_WORLD }),
+      frame.send('Page.addScriptToEvaluateOnNewDocument', script),
+    ]);
   }
 
   async #fitFrame(frame: BrowserWindow, screen: ScreenSpace): Promise<void> {

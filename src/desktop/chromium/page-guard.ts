@@ -39,9 +39,13 @@ export function keepPage(tell: Tell, { origin }: PageScriptOptions): void {
       event.preventDefault();
     });
   }
+}
 
-  // Shortcuts with which Chromium opens windows, tabs and dialogs of its own, or leaves the page. The developer tools
-  // keep theirs.
+/**
+ * Holds back the shortcuts with which Chromium opens windows, tabs and dialogs of its own, or leaves the page. The
+ * developer tools keep theirs.
+ */
+export function keepKeys(tell: Tell): void {
   const withAnyKey = new Set(['f1', 'f3', 'f5', 'f6', 'f7']);
   const withShift = new Set(['escape']);
   const withControl = new Set('dghjnoprstuw').add('f4');

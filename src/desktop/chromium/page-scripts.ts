@@ -1,5 +1,5 @@
 import type { PageLine } from '#shared-types/page-line.ts';
-import { keepPage } from './page-guard.ts';
+import { keepKeys, keepPage } from './page-guard.ts';
 import { offerEditMenu } from './page-edit-menu.ts';
 import { frameWindow } from './page-frame.ts';
 import type { PageNews, PageScriptOptions, Tell } from './page-news.ts';
@@ -25,7 +25,10 @@ export const HOST_BINDING = 'tellHost';
 export const LINE_PATH = '/-/line';
 
 export const isolatedScript = (options: PageScriptOptions): string =>
-  `(${reachHost})(${JSON.stringify(options)}, [${[keepPage, frameWindow, offerEditMenu].join()}])`;
+  `(${reachHost})(${JSON.stringify(options)}, [${[keepPage, keepKeys, frameWindow, offerEditMenu].join()}])`;
+
+/** For a frame in the page, such as a previewed file, which gets the keys while it has the focus. */
+export const FRAME_SCRIPT = `(${keepKeys})((news) => tellHost(JSON.stringify(news)))`;
 
 /** The function around the preload keeps its variables from the page. */
 export const pageScript = (options: PageScriptOptions, preload: string): string => `(() => {

@@ -55,6 +55,11 @@ export class Session {
     this.#events.on(event, listener);
   }
 
+  /** That of a frame of this page, to which the browser has attached us. */
+  frame(sessionId: string): Session {
+    return this.#pipe.page(sessionId);
+  }
+
   emit(event: string, params: unknown): void {
     this.#events.emit(event, params);
   }
