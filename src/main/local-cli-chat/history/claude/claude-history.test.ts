@@ -1,11 +1,13 @@
-import { copyFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest';
+import { compareTexts } from '#app-shared/base/text.ts';
 import type { ResourceDescriptor } from '#shared-types/local-cli-chat/messages.ts';
 import { sessionHistoryResultCodec } from '#shared-types/local-cli-chat/results.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
+import { objectIn } from '../../../kit/json.ts';
 import type { ConversationPart } from '../conversation-part.ts';
 import { createDefaultHistoryOperations } from '../default-operations.ts';
 import { NativeSessionMutations } from '../native-session-mutations.ts';
@@ -300,11 +302,10 @@ test.each([
   [
     '<command-message>review</command-message>\n<command-name>/review</command-name>\n<command-args>it all</command-args>',
     '/review it all',
-    '9',
   ],
-  ['<div> has no end', '<div> has no end', 'c'],
-])('a chat that began with %j is named by it, also after further messages', async (message, title, digit) => {
-  const session = sessionWith(digit);
+  ['<div> has no end', '<div> has no end'],
+])('a chat that began with %j is named by it, also after further messages', async (message, title) => {
+  const session = sessionWith('9');
   const stored = await readFile(fixture('claude-resumed.jsonl'), 'utf8');
   const begun = stored
     .replaceAll(resumed.nativeSessionId, session.nativeSessionId)
@@ -312,6 +313,37 @@ test.each([
   await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), begun);
   await history.index.reload();
   expect((await read(session)).title).toBe(title);
+});
+
+test('of many sessions those are read again that have changed', async ({ onTestFinished }) => {
+  const ownHome = await mkdtemp(join(tmpdir(), 'claude-'));
+  const source = new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: ownHome } });
+  onTestFinished(async () => {
+    await source.close();
+    await rm(ownHome, { recursive: true });
+  });
+  const folder = join(ownHome, 'projects', '-work');
+  await mkdir(folder, { recursive: true });
+  const pathOf = (number: number) => join(folder, `00000000-0000-4000-8000-0000000000${number}.jsonl`);
+  const write = async (number: number, content: string, time = number) => {
+    await writeFile(pathOf(number), `${JSON.stringify({ type: 'user', cwd: '/work', message: { content } })}\n`);
+    await utimes(pathOf(number), time, time);
+  };
+  const listed = async () =>
+    (await source.listSessions()).map((session) => String(objectIn(session).firstPrompt)).toSorted(compareTexts);
+  const names = Array.from({ length: 60 }, (_, index) => `Chat ${index + 10}`);
+  for (const [index, name] of names.entries()) await write(index + 10, name);
+  expect(await listed()).toEqual(names);
+
+  // The first is as old and as long as it was.
+  await write(10, 'Unseen!');
+  await write(40, 'Newest', 1000);
+  expect(await listed()).toEqual([...names.toSpliced(30, 1), 'Newest']);
+
+  await write(30, 'Restored from a copy');
+  await rm(pathOf(31));
+  await source.close();
+  expect(await listed()).toEqual([...names.toSpliced(30, 1).toSpliced(20, 2), 'Newest', 'Restored from a copy']);
 });
 
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {

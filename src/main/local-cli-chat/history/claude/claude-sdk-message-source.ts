@@ -1,7 +1,7 @@
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { isText, type JsonObject, objectIn } from '../../../kit/json.ts';
 import type { ConversationPart } from '../conversation-part.ts';
-import type { SessionSummary } from './claude-session-store.ts';
+import type { ListedSession, SessionSummary } from './claude-session-store.ts';
 import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
 
 export interface ClaudeHistoryMessages {
@@ -20,13 +20,24 @@ export interface ClaudeHistoryMessages {
 /** The sessions that Claude Code keeps, found by their ids wherever their folders have been moved. */
 export class ClaudeSdkMessageSource {
   readonly #store: ClaudeStoreLine;
+  /** By id, as they were listed last. */
+  #listed: ReadonlyMap<string, ListedSession> = new Map();
 
   constructor(options?: ClaudeStoreLineOptions) {
     this.#store = new ClaudeStoreLine(options);
   }
 
-  listSessions(): Promise<unknown[]> {
-    return this.#store.call('listSessions');
+  async listSessions(): Promise<unknown[]> {
+    const known = this.#listed;
+    const states = Object.fromEntries([...known.values()].map(({ sessionId, state }) => [sessionId, state]));
+    const answer = (await this.#store.call('listSessions', states)) as ListedSession[];
+    const listed = answer.map(({ sessionId, state, session = known.get(sessionId)?.session }) => ({
+      sessionId,
+      state,
+      session,
+    }));
+    this.#listed = new Map(listed.map((one) => [one.sessionId, one]));
+    return listed.flatMap(({ session }) => session ?? []);
   }
 
   async getSessionMessages(sessionId: string): Promise<JsonObject[]> {

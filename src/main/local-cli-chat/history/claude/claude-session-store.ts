@@ -41,9 +41,10 @@ import {
   withSnakeCaseKeys,
 } from './claude-transcript.ts';
 import {
+  findSessionFiles,
   findTranscript,
   findTranscripts,
-  projectsFolder,
+  isReadable,
   readClaudeTranscript,
   readFirstPrompt,
   readSubagentTranscript,
@@ -61,14 +62,42 @@ export interface SessionSummary {
   contextUsage: ContextUsage;
 }
 
+export interface ListedSession {
+  sessionId: string;
+  /** Of its file, when it was read. */
+  state: string;
+  /** Left out when it is as known; null when Claude Code does not list it. */
+  session?: SDKSessionInfo | null;
+}
+
+/** Others may be written to while the list is read, and come before those that are looked for. */
+const NEWER_SESSIONS = 16;
+
 /** Every operation answers a list, which travels in pieces. */
 export const claudeSessionStore = {
-  async listSessions(): Promise<SDKSessionInfo[]> {
-    // Claude Code takes a folder that it cannot read for an empty one.
-    await readdir(projectsFolder());
-    const sessions = await listSessions({ includeProgrammatic: true });
+  /**
+   * To read thousands takes seconds, and the list is wanted with each message. So those are read that have changed since
+   * their `states` were told, with all that are newer: Claude Code lists the newest first.
+   */
+  async listSessions(states: Readonly<Record<string, string>> = {}): Promise<ListedSession[]> {
+    const files = await findSessionFiles();
+    const changed = files.filter(({ sessionId, state }) => states[sessionId] !== state);
+    if (changed.length === 0) return files.map(({ sessionId, state }) => ({ sessionId, state }));
+    const oldest = changed.reduce((time, { modified }) => Math.min(time, modified), Infinity);
+    const limit = files.filter(({ modified }) => modified >= oldest).length + NEWER_SESSIONS;
+    const sessions = await listSessions({ includeProgrammatic: true, limit });
     for (const session of sessions) if (!session.customTitle) session.firstPrompt = await firstPromptOf(session);
-    return sessions;
+    const read = new Map(sessions.map((session) => [session.sessionId, session]));
+    const end = sessions.length < limit ? -Infinity : sessions.at(-1)!.lastModified;
+    const listed: ListedSession[] = [];
+    for (const { sessionId, state, modified, path } of files) {
+      const session = read.get(sessionId);
+      // One that was passed over is none, or a scanner held its file.
+      const isNone = !session && modified > end && (await isReadable(path));
+      if (session) listed.push({ sessionId, state, session });
+      else listed.push(isNone ? { sessionId, state, session: null } : { sessionId, state: states[sessionId] ?? '' });
+    }
+    return listed;
   },
 
   /** First what is known of the whole, then the records that the conversation and the view of tasks consist of. */
@@ -128,22 +157,14 @@ export const claudeSessionStore = {
 
 export type ClaudeSessionStore = typeof claudeSessionStore;
 
-/** By session and folder. They stay as they are, and to read thousands takes as long as all the rest of the list. */
-const firstPrompts = new Map<string, string>();
-
 /**
  * Claude Code passes over commands, and over whatever else begins with "<". A chat that began so is not to change its
  * name with the next message.
  */
 async function firstPromptOf({ sessionId, cwd = '', firstPrompt }: SDKSessionInfo): Promise<string | undefined> {
-  const place = `${sessionId}\0${cwd}`;
-  const known = firstPrompts.get(place);
-  if (known !== undefined) return known;
   const first = await readFirstPrompt(sessionId, cwd).catch(() => undefined);
   const isMessage = first && classifyClaudeUserPrompt(first) === 'visible_prompt';
-  const prompt = (first && claudeCommandText(first)) ?? (isMessage ? onlyTextOf(first) : undefined);
-  if (prompt !== undefined) firstPrompts.set(place, prompt);
-  return prompt ?? firstPrompt;
+  return (first && claudeCommandText(first)) ?? (isMessage ? onlyTextOf(first) : undefined) ?? firstPrompt;
 }
 
 async function findAttachments(sessionId: string): Promise<string[]> {

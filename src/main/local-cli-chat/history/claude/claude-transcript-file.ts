@@ -1,6 +1,6 @@
 /** The file that Claude Code writes a session to. Its own reader also ends a line where a text holds U+2028. */
 import { createReadStream } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { open, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isObject, jsonIn, type JsonObject } from '../../../kit/json.ts';
@@ -39,8 +39,43 @@ export async function findTranscripts(sessionId: string): Promise<string[]> {
   return files.filter(({ size }) => size > 0).map(({ path }) => path);
 }
 
-export const projectsFolder = (): string =>
-  join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+const projectsFolder = (): string => join(process.env.CLAUDE_CONFIG_DIR ?? join(homedir(), '.claude'), 'projects');
+
+export interface SessionFile {
+  sessionId: string;
+  path: string;
+  /** Another one after each change. */
+  state: string;
+  /** Epoch milliseconds, rounded as Claude Code does. */
+  modified: number;
+}
+
+/** One for each session: of copies the newest counts. Fails when the folder of all projects cannot be read. */
+export async function findSessionFiles(): Promise<SessionFile[]> {
+  const projects = projectsFolder();
+  const filesIn = async (folder: string): Promise<SessionFile[]> => {
+    const names = await readdir(join(projects, folder)).catch(() => []);
+    const files = names.map(async (name) => {
+      const [, sessionId] = /^([\da-f-]{36})\.jsonl$/i.exec(name) ?? [];
+      const path = join(projects, folder, name);
+      const found = sessionId && (await stat(path).catch(() => undefined));
+      if (!found) return [];
+      return [{ sessionId, path, state: `${found.mtimeMs} ${found.size}`, modified: found.mtime.getTime() }];
+    });
+    return (await Promise.all(files)).flat();
+  };
+  const files = (await Promise.all((await readdir(projects)).map(filesIn))).flat();
+  return [...new Map(files.toSorted((a, b) => a.modified - b.modified).map((file) => [file.sessionId, file])).values()];
+}
+
+export async function isReadable(path: string): Promise<boolean> {
+  try {
+    await (await open(path)).close();
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 const BEGINNING_BYTES = 16 * 1024;
 
