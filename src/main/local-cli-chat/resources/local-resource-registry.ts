@@ -14,6 +14,7 @@ import type { RegisterInputFilesPayload } from '#shared-types/local-cli-chat/int
 import { type ResourceDescriptor, resourceDescriptorCodec } from '#shared-types/local-cli-chat/messages.ts';
 import type { RegisteredInputFile } from '#shared-types/local-cli-chat/results.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { noteFailedWrite } from '../../kit/disk-space.ts';
 import { sha256Base64Url } from '../../kit/hash.ts';
 import { realPathOf } from '../../kit/real-path.ts';
 import type { InlineMediaRequest, ResolveInlineMedia, ResolveResource } from '../adapters/unified/local-resources.ts';
@@ -198,6 +199,7 @@ export class LocalResourceRegistry {
       for (const record of records) this.#table.add(record);
       return succeeded(records.map(({ descriptor }) => ({ resource: descriptor })));
     } catch (failure) {
+      noteFailedWrite(failure);
       await removeFolders(batch.map(({ resourceId }) => directoryOf(resourceId)));
       return registrationFailure(failure, reached && nameOf(reached));
     }
