@@ -7,7 +7,7 @@ import type { JsonObject } from '../../kit/json.ts';
 export interface ClaudeSessionStore {
   getSessionHistoryMessages(
     nativeSessionId: string,
-  ): Promise<{ activityMessages: JsonObject[]; contextUsage: ContextUsage }>;
+  ): Promise<{ activityMessages: JsonObject[]; contextUsage: ContextUsage; substitutes?: JsonObject[] }>;
   renameSession(nativeSessionId: string, name: string): Promise<void>;
 }
 

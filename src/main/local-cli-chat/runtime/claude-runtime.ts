@@ -14,6 +14,7 @@ import {
   findLatestClaudeMessage,
   isClaudeSessionContinuedElsewhere,
   removeClaudeSessionWithoutMessages,
+  substituteMissingClaudeRecords,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
@@ -97,6 +98,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
       const stored = await options.claudeSessions.getSessionHistoryMessages(session.nativeSessionId);
       this.initialContextUsage = stored.contextUsage;
       for (const message of stored.activityMessages) activity.replay(classifyClaudeEvent(message), message);
+      await substituteMissingClaudeRecords(session.nativeSessionId, stored.substitutes);
     } catch {
       return;
     }

@@ -1,4 +1,4 @@
-import { open, readFile, rm } from 'node:fs/promises';
+import { appendFile, open, readFile, rm } from 'node:fs/promises';
 import { isObject, jsonIn, type JsonObject, textIn } from '../../../kit/json.ts';
 import { ENTRYPOINT } from './claude-command-line.ts';
 import { type ClaudeTranscriptFile, findClaudeTranscripts } from './claude-transcripts.ts';
@@ -40,6 +40,17 @@ export async function removeClaudeSessionWithoutMessages(sessionId: string): Pro
     const hasMessages = recordsIn(await readFile(path, 'utf8')).some(({ uuid }) => uuid !== undefined);
     if (!hasMessages) await rm(path);
   }
+}
+
+/**
+ * Claude Code goes back from the last message, parent by parent: it would know nothing of what was said before one that a
+ * full disk has kept from it.
+ */
+export async function substituteMissingClaudeRecords(sessionId: string, substitutes: JsonObject[] = []): Promise<void> {
+  const [transcript] = substitutes.length > 0 ? await findClaudeTranscripts(sessionId) : [];
+  // The last line may have been cut off.
+  if (transcript)
+    await appendFile(transcript.path, `\n${substitutes.map((each) => `${JSON.stringify(each)}\n`).join('')}`);
 }
 
 const recordsIn = (text: string): JsonObject[] => text.split('\n').map(jsonIn).filter(isObject);

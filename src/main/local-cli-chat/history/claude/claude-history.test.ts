@@ -185,6 +185,16 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
   const lines = stored.replaceAll(compacted.nativeSessionId, session.nativeSessionId).trimEnd().split('\n');
   const store = (kept: string[]) => writeFile(projectPath(`${session.nativeSessionId}.jsonl`), kept.join('\n'));
   const items = async () => (await read(session)).turns.flatMap((turn) => turn.items);
+  const substitutesOf = async ({ nativeSessionId }: SessionRef) =>
+    (await claudeMessages.getSessionHistoryMessages(nativeSessionId)).substitutes ?? [];
+  /** The next start of the agent stores them. */
+  const expectSameWithSubstitutes = async (kept: string[]) => {
+    const shown = await items();
+    const substitutes = await substitutesOf(session);
+    await store([...kept, ...substitutes.map((each) => JSON.stringify(each))]);
+    expect([await items(), await substitutesOf(session)]).toEqual([shown, []]);
+    return substitutes;
+  };
   await store(lines);
   await history.index.reload();
   const whole = await items();
@@ -193,10 +203,13 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
     const shown = await items();
     const lost = whole.filter(({ itemId }) => !shown.some((item) => item.itemId === itemId && item.type !== 'error'));
     expect(lost.length, line).toBeLessThanOrEqual(line.includes('<command-name>') ? 2 : 1);
+    await expectSameWithSubstitutes(lines.with(number, line.slice(0, 40)));
   }
   const answer = lines.findLastIndex((line) => line.includes('"type":"assistant"'));
-  await store(lines.toSpliced(answer - 1, 2, lines[answer - 1]!.slice(0, 90) + lines[answer]));
+  const joined = lines.toSpliced(answer - 1, 2, lines[answer - 1]!.slice(0, 90) + lines[answer]);
+  await store(joined);
   expect((await items()).at(-1)?.itemId).toBe(whole.at(-1)!.itemId);
+  expect(await expectSameWithSubstitutes(joined)).toMatchObject([JSON.parse(lines[answer]!), { type: 'system' }]);
   const prompt = lines.findIndex((line) => line.includes('"say: three"') && line.includes('"uuid"'));
   await store(lines.with(prompt, '\0\0\0'));
   expect((await read(session)).turns.map(outline)[2]).toMatch(/Compacted \| error \| three$/);

@@ -15,6 +15,8 @@ export interface ClaudeHistoryMessages {
   /** The session that it was copied from. */
   forkedFrom?: string;
   contextUsage: ContextUsage;
+  /** What Claude Code lacks in the file to find all that was said. */
+  substitutes?: JsonObject[];
 }
 
 /** The sessions that Claude Code keeps, found by their ids wherever their folders have been moved. */

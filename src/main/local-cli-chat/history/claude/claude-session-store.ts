@@ -33,6 +33,7 @@ import {
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import {
   ClaudeTranscript,
+  isUnreadableRecord,
   uuidOf,
   withHookVerdictAsAnswer,
   withoutGaps,
@@ -44,6 +45,7 @@ import {
   findSessionFiles,
   findTranscript,
   findTranscripts,
+  hiddenRecords,
   isReadable,
   readClaudeTranscript,
   readFirstPrompt,
@@ -60,6 +62,8 @@ export interface SessionSummary {
   earlierTurns?: string;
   forkedFrom?: string;
   contextUsage: ContextUsage;
+  /** What Claude Code lacks in the file to find all that was said. */
+  substitutes?: JsonObject[];
 }
 
 export interface ListedSession {
@@ -102,7 +106,7 @@ export const claudeSessionStore = {
 
   /** First what is known of the whole, then the records that the conversation and the view of tasks consist of. */
   async readSession(sessionId: string, part?: ConversationPart): Promise<unknown[]> {
-    const { presentationMessages: whole, transcript } = await materializeSessionMessages(sessionId);
+    const { presentationMessages: whole, transcript, substitutes } = await materializeSessionMessages(sessionId);
     const { start, end } = part ? placeOfPart(whole, part) : { start: 0, end: whole.length };
     const before = new Set(whole.slice(0, start));
     const presentationMessages = whole.slice(start, end);
@@ -122,6 +126,7 @@ export const claudeSessionStore = {
       earlierTurns: start > 0 ? uuidOf(objectIn(whole[start])) : undefined,
       forkedFrom: whole.map((message) => wordsIn(objectIn(objectIn(message).forkedFrom).sessionId)).find(Boolean),
       contextUsage: contextUsageFromHistory(whole),
+      substitutes,
     };
     return [summary, ...records];
   },
@@ -225,7 +230,7 @@ function dropUnneeded(record: unknown): void {
 
 async function materializeSessionMessages(
   sessionId: string,
-): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript }> {
+): Promise<{ presentationMessages: unknown[]; transcript: ClaudeTranscript; substitutes: JsonObject[] }> {
   const stored = await readClaudeTranscript(sessionId);
   if (!stored) throw new NativeSessionHistoryPendingError();
   const entries = withoutGaps(stored.map(withScheduledOrigin).flatMap(withHookVerdictAsAnswer));
@@ -235,7 +240,13 @@ async function materializeSessionMessages(
   const visible = await getSessionMessages(sessionId, { includeSystemMessages: true, sessionStore });
   const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcript), transcript);
   const merged = mergeTranscriptUsage(rebuilt, transcript);
-  return { presentationMessages: annotateClaudeHistoryTiming(merged, transcript), transcript };
+  const substitutes = [
+    ...stored.filter(
+      (record) => hiddenRecords.has(record) && stored.findLast(({ uuid }) => uuid === record.uuid) === record,
+    ),
+    ...entries.filter((entry) => isUnreadableRecord(entry) && !stored.includes(entry)),
+  ];
+  return { presentationMessages: annotateClaudeHistoryTiming(merged, transcript), transcript, substitutes };
 }
 
 /** When the way back is broken, what Claude Code itself shows is better than nothing. */

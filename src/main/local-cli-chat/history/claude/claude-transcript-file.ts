@@ -18,13 +18,18 @@ export async function readSubagentTranscript(sessionId: string, agentId: string)
   return path ? readRecords(join(dirname(path), sessionId, 'subagents', `agent-${agentId}.jsonl`)) : [];
 }
 
+/** Records that Claude Code itself does not find: a full disk has cut off the line before, and they stand in the same. */
+export const hiddenRecords = new WeakSet<JsonObject>();
+
 async function readRecords(path: string): Promise<JsonObject[]> {
   const records: JsonObject[] = [];
   const stream = createReadStream(path, { highWaterMark: 1024 * 1024 });
   const onLine = (line: string): void => {
-    // What a full disk has cut off stands in one line with the record after it.
-    const record = jsonIn(line) ?? jsonIn(line.slice(line.lastIndexOf('{"parentUuid":')));
-    if (isObject(record)) records.push(record);
+    const whole = jsonIn(line);
+    const record = whole ?? jsonIn(line.slice(line.lastIndexOf('{"parentUuid":')));
+    if (!isObject(record)) return;
+    records.push(record);
+    if (!whole) hiddenRecords.add(record);
   };
   await readAllLines(stream, onLine, Infinity);
   return records;
