@@ -96,7 +96,8 @@ test('with everything ready a template begins the conversation at once', async (
   expect(await field().inputValue()).toBe('');
   await expect
     .poll(async () => {
-      if (await template.isVisible()) await template.click();
+      // A second click may find it gone with the page.
+      if (await template.isVisible()) await template.click({ timeout: 2000 }).catch(() => {});
       return desk.page.url();
     }, PATIENT)
     .toMatch(/\/channels\//);
