@@ -15,6 +15,7 @@ import type { RuntimeInput, RuntimeInputOf } from '../adapters/unified/runtime-i
 import type { DiagnosticRecord } from '../diagnostics/index.ts';
 import { NoAnswer, ProcessGone } from '../runtime/agent-link.ts';
 import type { DispatchError, DispatchOutcome, ProcessExit } from '../contract/native-runtime.ts';
+import { limitFailureCode } from './subscription-limits.ts';
 import {
   acceptanceUnknown,
   configurationRefusal,
@@ -25,7 +26,6 @@ import {
 } from './queue-errors.ts';
 
 const CANCEL_CONVERGENCE_MS = 5_000;
-const OUT_OF_CREDITS: ReadonlySet<string | undefined> = new Set(['credits_exhausted', 'subscription_limit_blocked']);
 
 export type SubmitOutcome = DispatchOutcome | { status: 'queued'; queueItemId: string };
 
@@ -245,7 +245,10 @@ export class SessionInputQueue<Context> {
     if (input.type === 'turn.completed') this.#hearOfEnd(input, keepQueued);
     else {
       if (input.type === 'turn.started') this.#begunTurnId = input.turn.turnId;
+      const runningTurnId = this.#runningTurnId;
       this.#port.publish(input);
+      // Codex tells why a turn fails before it tells that it has ended.
+      if (input.type === 'runtime.error' && runningTurnId && !this.#runningTurnId) this.#hearOfFailure(input.error);
     }
     void this.#advance();
   }
@@ -307,9 +310,13 @@ export class SessionInputQueue<Context> {
       const outcome = rejected({ ...error, code: error.code! });
       return this.#leave(affected.map((entry) => [entry, { outcome, settled: { status: 'failed', error } }]));
     }
+    this.#hearOfFailure(end.error);
+  }
+
+  /** Without credits all that waits would fail, one after another, and would have to be written again when there are some. */
+  #hearOfFailure(error: UnifiedError | undefined): void {
     if (this.#queueState !== 'running') return;
-    // What waits would fail one after another, and would have to be written again when there are credits.
-    if (this.#entries.length > 0 && OUT_OF_CREDITS.has(end.error?.code)) this.pause('provider_unavailable');
+    if (this.#entries.length > 0 && error && limitFailureCode(error)) this.pause('provider_unavailable');
     else this.#publishQueueChanged();
   }
 

@@ -96,7 +96,7 @@ function limitFailureOf(input: RuntimeInput) {
   return code && { code, error: input.error, input };
 }
 
-function limitFailureCode({ code, details }: UnifiedError): LimitFailureReport['code'] | undefined {
+export function limitFailureCode({ code, details }: UnifiedError): LimitFailureReport['code'] | undefined {
   if (code === 'credits_exhausted' || code === 'subscription_limit_blocked') return code;
   const isRateLimit = code === 'rate_limit_exceeded' || code === 'upstream_usage_limit_exceeded';
   return isRateLimit && isSubscriptionLimitMessage(details) ? 'credits_exhausted' : undefined;
