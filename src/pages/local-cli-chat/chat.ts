@@ -84,7 +84,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     permissionMode: permissions.current,
     located(session, draft) {
       histories.of(session).expectFirst();
-      if (draft) selections.resolve(session, draft);
+      if (draft) selections.begin(session, draft);
       endUnreachable();
     },
   });
@@ -394,9 +394,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     async changeDraftExecutionSelection(draftId, selection) {
       const { draft } = shown.value;
       if (draft.value?.draftId !== draftId) return errorResult('draft_missing');
-      return selections.changeDraftExecutionSelection(draft.value, selection, (changed) => {
-        if (draft.value?.draftId === draftId) draft.value = changed;
-      });
+      return selections.changeDraftExecutionSelection(shown.value, draft.value, selection);
     },
     ...permissions,
     activePermissionMode: computed(() => permissions.modeOf(active.activeSession.value, active.activeRuntime.value)),

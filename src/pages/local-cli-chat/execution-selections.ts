@@ -1,22 +1,25 @@
 /** Which supplier, model and effort each session, draft and new chat runs with. */
 import { computed, shallowRef, watch } from 'vue';
 import { Scope } from '#app-shared/base/scope.ts';
-import type {
-  DraftSession,
-  ExecutionSelection,
-  NewSessionSelection,
-  ResolvedExecutionSelection,
-  ResultEnvelope,
-  SelectionChoice,
-  SessionRef,
-  SupplierSummary,
-  VendorType,
-  VoidResult,
+import {
+  succeeded,
+  type DraftSession,
+  type ExecutionSelection,
+  type NewSessionSelection,
+  type ResolvedExecutionSelection,
+  type ResultEnvelope,
+  type SelectionChoice,
+  type SessionRef,
+  type SupplierSummary,
+  type VendorType,
+  type VoidResult,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { CatalogSupplier } from '#shared-types/model-catalog.ts';
 import type { BridgeCalls, ModelCatalogSource } from './bridge-calls.ts';
+import type { Conversation } from './conversations/conversation.ts';
 import { sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
 import { createPendingChoices } from './pending-choices.ts';
+import { omit } from './plain-values.ts';
 import {
   emptyExecutionSelectionState,
   type ExecutionSelectionOptionsState,
@@ -142,35 +145,44 @@ export function createExecutionSelections(
   }
 
   async function changeExecutionSelection(session: SessionRef, selection: SelectionChoice): Promise<VoidResult> {
-    const target = { session: toSessionRef(session) };
-    return change(sessionKeyOf(session), target, selection, () => {
+    const request = () => requestChange({ session: toSessionRef(session) }, selection);
+    return pending.change(sessionKeyOf(session), selection, request, () => {
       changes++;
       resolve(session, selection);
     });
   }
 
-  function change(
-    key: PendingKey,
+  function requestChange(
     target: { session: SessionRef } | { draftId: string },
     selection: SelectionChoice,
-    adopt: () => void,
   ): Promise<VoidResult> {
     const operationId = crypto.randomUUID();
-    const request = () => calls.plain((api) => api.changeExecutionSelection({ operationId, ...target, ...selection }));
-    return pending.change(key, selection, request, adopt);
+    return calls.plain((api) => api.changeExecutionSelection({ operationId, ...target, ...selection }));
   }
 
-  /** The draft as it runs after the change. */
+  /** A first message that is under way keeps the model it left with: the choice is then for the session it begins. */
   function changeDraftExecutionSelection(
-    { requestedReasoningEffort: _, ...draft }: DraftSession,
+    { draft, session, deliveries }: Pick<Conversation, 'draft' | 'session' | 'deliveries'>,
+    { draftId, catalogRevision }: DraftSession,
     selection: SelectionChoice,
-    adopt: (draft: DraftSession) => void,
   ): Promise<VoidResult> {
-    const { draftId } = draft;
-    const catalogRevision = modelCatalogRevision.value ?? draft.catalogRevision;
-    return change(draftSelectionKey(draftId), { draftId }, selection, () =>
-      adopt({ ...draft, ...selection, catalogRevision }),
-    );
+    const request = () =>
+      deliveries.run(() => {
+        if (session.value) return changeExecutionSelection(session.value, selection);
+        return draft.value ? requestChange({ draftId }, selection) : succeeded(undefined);
+      });
+    return pending.change(draftSelectionKey(draftId), selection, request, () => {
+      if (draft.value?.draftId !== draftId) return;
+      const kept = omit(draft.value, 'requestedReasoningEffort');
+      draft.value = { ...kept, ...selection, catalogRevision: modelCatalogRevision.value ?? catalogRevision };
+    });
+  }
+
+  /** What was chosen meanwhile shows on until the session has it. */
+  function begin(session: SessionRef, draft: DraftSession): void {
+    resolve(session, draft);
+    const chosen = pending.values.value.get(draftSelectionKey(draft.draftId));
+    if (chosen) pending.values.value = new Map(pending.values.value).set(sessionKeyOf(session), chosen);
   }
 
   function forget(session: SessionRef): void {
@@ -188,7 +200,7 @@ export function createExecutionSelections(
     setNewSessionExecutionSelection,
     loadExecutionSelection,
     stateOf,
-    resolve,
+    begin,
     followRuntime,
     changeExecutionSelection,
     changeDraftExecutionSelection,

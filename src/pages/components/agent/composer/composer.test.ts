@@ -338,6 +338,28 @@ describe('an Enter that comes before the model is settled', () => {
   });
 });
 
+it('a model that is chosen while the first message leaves is for the next one, which waits for it', async () => {
+  const host = new FakeHost((name) => name === 'submitMessage');
+  const changed: unknown[] = [];
+  host.answers.changeExecutionSelection = ({ session, modelId }) => (
+    changed.push([session, modelId]),
+    succeeded(undefined)
+  );
+  const { chat, write, press, arrived } = await openComposer({ host });
+  await write('first');
+  await press('Enter');
+  const choice = { supplierId: 'official', modelId: 'sonnet' };
+  void chat.changeDraftExecutionSelection(chat.activeDraft!.draftId, choice);
+  await write('second');
+  await press('Enter');
+  expect(changed).toEqual([]);
+  while (host.requests.length > 0) {
+    host.requests.pop()!.answer();
+    await flushPromises();
+  }
+  expect([changed, arrived()]).toEqual([[[chat.activeSession, 'sonnet']], ['first', 'second']]);
+});
+
 it.each([
   { why: 'could not be looked up, and asks for it again', answer: errorResult('vendor_unavailable'), isAsked: true },
   { why: 'is not there at all', answer: succeeded({ status: 'unavailable' as const, suppliers: [] }), isAsked: false },
