@@ -1,4 +1,5 @@
 /** The sessions that the agents have stored: listed, read back and changed; and those that leave nothing behind. */
+import { join } from 'node:path';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { RendererAuthorization } from '../authentication/index.ts';
 import type { Chat } from '../contract/chat.ts';
@@ -31,7 +32,7 @@ export type History = ReturnType<typeof startHistory>;
 export function startHistory({ desktop, account, remoteCaller }: Chat, options: HistoryOptions) {
   const { provisioning, folders, exit, diagnostics } = desktop;
   const { home, userData, codexHome } = folders;
-  const claudeSessions = new ClaudeSdkMessageSource();
+  const claudeSessions = new ClaudeSdkMessageSource({ listPath: join(userData, 'local-cli', 'claude-sessions.json') });
   const codexThreads = new CodexThreadReader({
     registry: provisioning.registry,
     codexHome,

@@ -328,9 +328,12 @@ test.each([
   expect((await read(session)).title).toBe(title);
 });
 
-test('of many sessions those are read again that have changed', async ({ onTestFinished }) => {
+test('of many sessions those are read again that have changed, also by the next start', async ({ onTestFinished }) => {
   const ownHome = await mkdtemp(join(tmpdir(), 'claude-'));
-  const source = new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: ownHome } });
+  const listPath = join(ownHome, 'list.json');
+  const start = () =>
+    new ClaudeSdkMessageSource({ environment: { ...process.env, CLAUDE_CONFIG_DIR: ownHome }, listPath });
+  let source = start();
   onTestFinished(async () => {
     await source.close();
     await rm(ownHome, { recursive: true });
@@ -355,8 +358,13 @@ test('of many sessions those are read again that have changed', async ({ onTestF
 
   await write(30, 'Restored from a copy');
   await rm(pathOf(31));
+  const present = [...names.toSpliced(30, 1).toSpliced(20, 2), 'Newest', 'Restored from a copy'];
+  expect(await listed()).toEqual(present);
+
+  await vi.waitFor(async () => expect(await readFile(listPath, 'utf8')).not.toContain('Chat 31'));
   await source.close();
-  expect(await listed()).toEqual([...names.toSpliced(30, 1).toSpliced(20, 2), 'Newest', 'Restored from a copy']);
+  source = start();
+  expect(await listed()).toEqual(present);
 });
 
 test('the sessions are looked for where the agents are told to keep them', async ({ onTestFinished }) => {

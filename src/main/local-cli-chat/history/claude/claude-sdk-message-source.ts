@@ -1,5 +1,7 @@
+import { readFile } from 'node:fs/promises';
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
-import { isText, type JsonObject, objectIn } from '../../../kit/json.ts';
+import { writeFileAtomically } from '../../../kit/atomic-write.ts';
+import { isObject, isText, jsonIn, type JsonObject, listIn, objectIn } from '../../../kit/json.ts';
 import type { ConversationPart } from '../conversation-part.ts';
 import type { ListedSession, SessionSummary } from './claude-session-store.ts';
 import { ClaudeStoreLine, type ClaudeStoreLineOptions } from './claude-store-line.ts';
@@ -19,18 +21,32 @@ export interface ClaudeHistoryMessages {
   substitutes?: JsonObject[];
 }
 
+export interface ClaudeSessionsOptions extends ClaudeStoreLineOptions {
+  /** Keeps the list for the next start. */
+  listPath?: string;
+}
+
+/** To be raised when sessions are listed in another way. */
+const LIST_VERSION = 1;
+
+/** So few more are read in no time. */
+const MOST_UNSAVED = 16;
+
 /** The sessions that Claude Code keeps, found by their ids wherever their folders have been moved. */
 export class ClaudeSdkMessageSource {
   readonly #store: ClaudeStoreLine;
+  readonly #listPath: string | undefined;
   /** By id, as they were listed last. */
-  #listed: ReadonlyMap<string, ListedSession> = new Map();
+  #listed: ReadonlyMap<string, ListedSession> | undefined;
+  readonly #unsaved = new Set<string>();
 
-  constructor(options?: ClaudeStoreLineOptions) {
+  constructor({ listPath, ...options }: ClaudeSessionsOptions = {}) {
     this.#store = new ClaudeStoreLine(options);
+    this.#listPath = listPath;
   }
 
   async listSessions(): Promise<unknown[]> {
-    const known = this.#listed;
+    const known = this.#listed ?? (await this.#readList());
     const states = Object.fromEntries([...known.values()].map(({ sessionId, state }) => [sessionId, state]));
     const answer = (await this.#store.call('listSessions', states)) as ListedSession[];
     const listed = answer.map(({ sessionId, state, session = known.get(sessionId)?.session }) => ({
@@ -39,7 +55,25 @@ export class ClaudeSdkMessageSource {
       session,
     }));
     this.#listed = new Map(listed.map((one) => [one.sessionId, one]));
+    for (const { sessionId, state } of listed) if (state !== states[sessionId]) this.#unsaved.add(sessionId);
+    // What the user has deleted is to be nowhere.
+    const hasLost = [...known.keys()].some((sessionId) => !this.#listed?.has(sessionId));
+    if (hasLost || this.#unsaved.size > MOST_UNSAVED) void this.#saveList(listed);
     return listed.flatMap(({ session }) => session ?? []);
+  }
+
+  async #readList(): Promise<ReadonlyMap<string, ListedSession>> {
+    const text = this.#listPath === undefined ? '' : await readFile(this.#listPath, 'utf8').catch(() => '');
+    const { version, sessions } = objectIn(jsonIn(text));
+    const listed = version === LIST_VERSION ? (listIn(sessions).filter(isObject) as unknown[] as ListedSession[]) : [];
+    return new Map(listed.map((one) => [one.sessionId, one]));
+  }
+
+  async #saveList(sessions: readonly ListedSession[]): Promise<void> {
+    this.#unsaved.clear();
+    if (this.#listPath === undefined) return;
+    const text = JSON.stringify({ version: LIST_VERSION, sessions });
+    await writeFileAtomically(this.#listPath, text, { mode: 0o600 }).catch(() => {});
   }
 
   async getSessionMessages(sessionId: string): Promise<JsonObject[]> {
