@@ -17,7 +17,7 @@ import { countIn, present, timeIn } from '../../adapters/native-values.ts';
 import type { ConversationPart } from '../conversation-part.ts';
 import { createPace } from '../pacing.ts';
 import type { SessionIndexEntry } from '../session-entry.ts';
-import { findStartOfTurn } from './codex-rollout-place.ts';
+import { findRollout, findStartOfTurn } from './codex-rollout-place.ts';
 import { RolloutTurnUsage } from './codex-rollout-usage.ts';
 import type { CodexThreadReader } from './codex-thread-reader.ts';
 import { CodexUntoldItems } from './codex-untold-items.ts';
@@ -90,7 +90,7 @@ async function readRollout(
   turns: readonly NamedTurn[],
   isPart: boolean,
 ) {
-  const rolloutPath = locator.kind === 'codex_sqlite' ? locator.rolloutPath : undefined;
+  const rolloutPath = locator.kind === 'codex_sqlite' ? await findRollout(locator.rolloutPath) : undefined;
   const itemsByTurn = new Map(turns.map(({ turn, turnId }) => [turnId, listIn(turn.items).map(objectIn)]));
   const items = [...itemsByTurn.values()].flat();
   const callIds = new Set(items.filter(isShortenedCall).map(({ id }) => String(id)));

@@ -1,4 +1,4 @@
-import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -153,8 +153,11 @@ describe('a stored thread', () => {
 
   test('reads back with its usage, which only its log tells', async () => {
     const response = await threadOf();
-    const rolloutPath = join(codexHome, 'rollout.jsonl');
-    const entry = entryOf(response.thread.id, rolloutPath);
+    const name = 'rollout-2026-12-26T09-38-14-1.jsonl';
+    // It was archived after the index had been read.
+    const entry = entryOf(response.thread.id, join(codexHome, 'sessions/2026/12/26', name));
+    const rolloutPath = join(codexHome, 'archived_sessions', name);
+    await mkdir(join(codexHome, 'archived_sessions'));
     const threads = { readThread: async () => response };
     const read = async () => (await readCodexHistoryTurns(threads, entry, 'full', {})).turns;
     expect((await read()).map(({ usage }) => usage)).toEqual(Array(5).fill(undefined));

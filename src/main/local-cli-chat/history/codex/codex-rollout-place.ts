@@ -1,6 +1,22 @@
-import { open } from 'node:fs/promises';
+import { access, open } from 'node:fs/promises';
+import { join } from 'node:path';
 
 const FIRST_LOOK_BYTES = 1024 * 1024;
+const ROLLOUT = /^(.*)[\\/](?:archived_sessions|sessions(?:[\\/]\d+){3})[\\/](rollout-(\d+)-(\d+)-(\d+)T.*)$/;
+
+/** Codex moves the log of a chat that is archived or restored, and the index learns of it only later. */
+export async function findRollout(path: string): Promise<string> {
+  const [, home = '', name = '', ...date] = ROLLOUT.exec(path) ?? [];
+  const places = name ? [join(home, 'archived_sessions', name), join(home, 'sessions', ...date, name)] : [];
+  for (const place of [path, ...places]) {
+    const isThere = await access(place).then(
+      () => true,
+      () => false,
+    );
+    if (isThere) return place;
+  }
+  return path;
+}
 
 /** Where in the log of its thread the turn begins, if it does: of a long log only the end has to be read. */
 export async function findStartOfTurn(path: string, turnId: string): Promise<number | undefined> {
