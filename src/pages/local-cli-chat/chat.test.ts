@@ -163,6 +163,35 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe(left[0] ?? '');
   });
 
+  test('a message from a paired browser is not lost when the program ends before its agent has stored it', async () => {
+    const { texts, kept } = keepTexts();
+    const host = new FakeHost();
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    const [stored, lost] = ['stored', 'lost'].map((name) => host.addSession(name));
+    for (const session of [stored!, lost!]) {
+      host.submit(session, `first:${session.ref.nativeSessionId}`, text('first'));
+      host.finish(session);
+      host.submit(session, `second:${session.ref.nativeSessionId}`, text('second'));
+    }
+    host.store(stored!);
+    host.finish(stored!);
+    await settled();
+    account.end();
+    for (const session of [stored!, lost!]) host.end(session);
+
+    const { chat, shownTexts } = await open(host, { kept: kept(1) });
+    for (const [session, shown, written] of [
+      [stored!, ['first', 'second'], ''],
+      [lost!, ['first'], 'second'],
+    ] as const) {
+      await chat.selectSession({ session: session.ref });
+      await settled();
+      expect([shownTexts(), chat.activeEditor.value.text]).toEqual([shown, written]);
+    }
+    expect([...texts.values()].filter(Boolean)).toEqual(['second']);
+  });
+
   test('a first message does not return to a page that was loaded anew while its agent still starts', async () => {
     const { texts, kept } = keepTexts();
     texts.set(`chat-waiting:1/${new Date().toISOString()}/new:before`, 'first');

@@ -233,6 +233,9 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     if (before && isOther) histories.of(session).keep(before, after?.turnId);
     if (next?.selection) selections.followRuntime(session, next.selection);
     if (previous) outcomes.findIn(previous, { isPast: true });
+    const isFirstHeard = isOther || (before !== undefined && userMessagesOf(before).length === 0);
+    // Its agent may be dead already.
+    if (next && isFirstHeard && !missed && after?.status !== 'completed') outcomes.learnTurn(next);
     if (next) outcomes.findIn(next);
     if (previous && next && !isOther && (!missed || after?.status === 'running'))
       outcomes.dropCancelled(previous, next);

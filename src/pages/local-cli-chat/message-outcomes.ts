@@ -15,6 +15,8 @@ import type { Conversations } from './conversations/conversations.ts';
 import { runtimeOf } from './mirror.ts';
 import type { createHistories } from './timeline/histories.ts';
 import { isSince, isTurnOf, tellsOf } from './timeline/timeline.ts';
+import { userMessagesOf } from './timeline/turn-content.ts';
+import { isUnsent } from './timeline/turn-matching.ts';
 
 /** Among these is a chat that began right before the program ended. */
 const LATEST_SESSIONS = 10;
@@ -68,6 +70,17 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
       const message = messages.value.get(operationId);
       const isGone = state === 'queued' && !queue.some((item) => item.operationId === operationId);
       if (isGone && message?.outcome === 'arrived' && message.submission.queueItemId) conversations.withdraw(message);
+    }
+  }
+
+  /** A paired browser has sent it. It is kept like the page's own until the agent has stored it. */
+  function learnTurn({ session, currentTurn }: RuntimeSnapshot): void {
+    if (currentTurn && isUnsent(currentTurn.turnId)) return;
+    const { unstored } = conversations.ofSession(session);
+    for (const { itemId, parts } of currentTurn ? userMessagesOf(currentTurn) : []) {
+      const [, operationId] = /^user:(.+)$/.exec(itemId) ?? [];
+      if (operationId === undefined || messages.value.has(operationId) || unstored.has(operationId)) continue;
+      conversations.learn(session, { operationId, parts, enqueuedAt: currentTurn!.startedAt });
     }
   }
 
@@ -227,6 +240,7 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
     noteSettled,
     takeBackQueued,
     dropCancelled,
+    learnTurn,
     leaveEnded,
     findIn,
     dropStored,
