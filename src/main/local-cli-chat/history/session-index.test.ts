@@ -289,7 +289,7 @@ describe('projects', () => {
     expect((await index.summarizeProjects(opened, 'me')).map(({ count }) => count)).toEqual([2, 1]);
   });
 
-  test('a paired browser sees the projects that are not hidden', async () => {
+  test('a paired browser sees the projects that are not hidden; what lies in the others is put away', async () => {
     const index = indexOf(entries);
     const shown = [projects[0]!, project('c', ['/work/app'], true)];
     const all = dataOf(await index.listWorkspaceSessions({ scope: 'all_recent', pageSize: 2 }, shown, 7, 'me'));
@@ -299,6 +299,8 @@ describe('projects', () => {
     expect(await index.listWorkspaceSessions(ofHidden, shown, 7, 'me')).toEqual(refusal('project_not_found'));
     const changed = { scope: 'all_recent', pageSize: 2, cursor: all.nextCursor } as const;
     expect(await index.listWorkspaceSessions(changed, shown, 8, 'me')).toEqual(refusal('invalid_cursor'));
+    const putAway = await index.findPutAway(shown, 'me');
+    expect(putAway.map(({ nativeSessionId }) => nativeSessionId)).toEqual(['inner', 'gone']);
   });
 });
 

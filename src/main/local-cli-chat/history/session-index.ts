@@ -260,6 +260,13 @@ export class SessionIndex {
     return project && { projectId: project.id, name: project.name };
   }
 
+  /** Archived sessions, and those of removed projects. */
+  async findPutAway(projects: readonly IndexedProject[], accountId: string): Promise<SessionRef[]> {
+    const projectOf = this.#projectOfEntry(projects);
+    const entries = await this.#visibleNow(accountId);
+    return entries.filter((entry) => entry.archived || projectOf(entry)?.hidden).map(({ session }) => session);
+  }
+
   async findSession(
     vendorType: VendorType,
     nativeSessionId: string,

@@ -16,7 +16,6 @@ import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
 import type { CredentialContext } from '../authentication/index.ts';
 import type { SessionIndexEntry } from '../history/index.ts';
 import type { OperationRequest } from '../ipc/guarded-surface.ts';
-import type { StoredProject } from '../projects/index.ts';
 import { SessionNotifications } from './index.ts';
 
 const SESSION = { vendorType: 'claude_code', nativeSessionId: 's1' } as const;
@@ -49,8 +48,7 @@ const { signal } = new AbortController();
 let signedIn: CredentialContext | undefined;
 let title: string | undefined;
 let isGone: boolean;
-let archived: boolean;
-let hidden: boolean;
+let putAway: SessionRef[];
 const setOverlay = vi.fn(async (_window: ShellWindow, _picture: Uint8Array | undefined, _description: string) => {});
 let runtime: Partial<RuntimeSnapshot>;
 let history: UnifiedTurn[];
@@ -65,7 +63,8 @@ beforeEach(async () => {
   desktop = new FakeDesktop();
   signedIn = { ...ada, expiresAtMs: 1, accessToken: 't', signal };
   title = undefined;
-  isGone = archived = hidden = false;
+  isGone = false;
+  putAway = [];
   setOverlay.mockClear();
   runtime = { runtimeInstanceId: 'r1', persistenceMode: 'persistent', interactions: [] };
   history = [];
@@ -77,11 +76,11 @@ beforeEach(async () => {
     mainWindow: { current: main, show: async () => main },
     host: { currentAccountContext: () => signedIn, publish },
     sessionIndex: {
-      findSession: async () => ({ title, archived }) as SessionIndexEntry,
+      findSession: async () => ({ title }) as SessionIndexEntry,
       isGone: async () => isGone,
-      projectForEntry: () => ({ projectId: 'p1', name: 'One' }),
+      findPutAway: async () => putAway,
     },
-    projects: { definitions: async () => [{ id: 'p1', hidden } as StoredProject] },
+    projects: { definitions: async () => [] },
     getRuntimeSnapshot: () => runtime as RuntimeSnapshot,
     listMessages: async () =>
       history.length > 0 ? succeeded({ turns: history } as SessionHistory) : errorResult('native_session_missing'),
@@ -195,17 +194,17 @@ test('the number on the taskbar leaves out what the user has put away', async ()
   vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
   const shows = (description: string) =>
     vi.waitFor(() => expect(setOverlay.mock.lastCall?.[2]).toBe(`${description} unread local CLI tasks`));
-  const change = (now: { archived?: boolean; hidden?: boolean }) => {
-    ({ archived = false, hidden = false } = now);
+  const putAwayNow = (...sessions: SessionRef[]) => {
+    putAway = sessions;
     notifications.observe({ type: 'session_index.invalidated', indexRevision: 'r' } as UnifiedEvent);
   };
   notifications.observe(turnEnd('t1'));
   await shows('1');
-  change({ archived: true });
+  putAwayNow(SESSION);
   await shows('No');
-  change({});
+  putAwayNow();
   await shows('1');
-  change({ hidden: true });
+  putAwayNow(SESSION);
   await shows('No');
   expect(await unread()).toEqual(['s1']);
 });

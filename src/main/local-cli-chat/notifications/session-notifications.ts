@@ -1,12 +1,12 @@
 import type { Clock } from '#app-shared/base/clock.ts';
-import { SerialQueue } from '#app-shared/base/queues.ts';
+import { CoalescingRunner, SerialQueue } from '#app-shared/base/queues.ts';
 import type { ShellWindow } from '#desktop/index.ts';
 import type { Notices } from '#desktop/services/index.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import { invalidRequestResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedEvent, UnifiedEventOf } from '#shared-types/local-cli-chat/events.ts';
 import type { LocalCliChatChannels } from '#shared-types/local-cli-chat/operations.ts';
-import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
+import { sessionHostKey, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
 import type { UnreadState } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { MainWindowAccess } from '../../desktop.ts';
 import { ChatNotices, WindowAttention } from '../../tray/index.ts';
@@ -28,7 +28,7 @@ export interface SessionNotificationsOptions extends Omit<CompletionNoticeSource
   readonly userDataDirectory: string;
   readonly mainWindow: Pick<MainWindowAccess, 'current' | 'show'>;
   readonly host: Pick<LocalCliChatHost, 'currentAccountContext' | 'publish'>;
-  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'isGone' | 'projectForEntry'>;
+  readonly sessionIndex: Pick<SessionIndex, 'findSession' | 'findPutAway' | 'isGone'>;
   readonly projects: Pick<ProjectCoordinator, 'definitions'>;
   readonly notices: Notices;
   readonly taskbar: TaskbarBadgeOptions<ShellWindow>;
@@ -48,7 +48,7 @@ export class SessionNotifications {
   readonly #interactions: InteractionReminderNotifier;
   /** Marks and notices come one after another, in the order of the events that caused them. */
   readonly #chain = new SerialQueue();
-  readonly #counts = new SerialQueue();
+  readonly #counts = new CoalescingRunner(() => this.#findCount());
   #counted = { accountId: '', count: 0 };
   #presentation: PresentationReport | undefined;
 
@@ -163,22 +163,19 @@ export class SessionNotifications {
     for (const session of sessions) forget(session).catch(() => reportDiagnosticCode('unread_projection_failed'));
   }
 
-  /** The number on the taskbar leaves out what the user has put away: an archived session, or one of a removed project. */
   #countUnread(): void {
+    this.#counts.request().catch(() => reportDiagnosticCode('unread_projection_failed'));
+  }
+
+  /** The number on the taskbar leaves out what the user has put away: an archived session, or one of a removed project. */
+  async #findCount(): Promise<void> {
     const { sessionIndex, projects } = this.#options;
-    const counted = this.#counts.run(async () => {
-      const { accountId, sessions } = this.#unread.current;
-      const definitions = sessions.length > 0 ? await projects.definitions(accountId) : [];
-      const isPutAway = async ({ vendorType, nativeSessionId }: SessionRef): Promise<boolean> => {
-        const entry = await sessionIndex.findSession(vendorType, nativeSessionId, accountId);
-        const projectId = entry && sessionIndex.projectForEntry(entry, definitions)?.projectId;
-        return entry?.archived === true || definitions.some(({ id, hidden }) => hidden && id === projectId);
-      };
-      const putAway = await Promise.all(sessions.map(isPutAway));
-      this.#counted = { accountId, count: putAway.filter((is) => !is).length };
-      this.#attention.applyTaskbarBadge();
-    });
-    counted.catch(() => reportDiagnosticCode('unread_projection_failed'));
+    const { accountId, sessions } = this.#unread.current;
+    const definitions = sessions.length > 0 ? await projects.definitions(accountId) : [];
+    const putAway = new Set((await sessionIndex.findPutAway(definitions, accountId)).map(sessionHostKey));
+    const shown = sessions.filter((session) => !putAway.has(sessionHostKey(session)));
+    this.#counted = { accountId, count: shown.length };
+    this.#attention.applyTaskbarBadge();
   }
 
   /** The session has been deleted. */
