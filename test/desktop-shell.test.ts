@@ -145,10 +145,16 @@ test('text has its own menu, the keys of the browser lead nowhere, and those of 
     expect([(await user.windows()).length, window.page]).toEqual([1, page]);
   };
   await pressKeys();
-  // A previewed file has a process of its own.
-  const frame = '<iframe sandbox srcdoc="words" style="position: fixed; inset: 0">';
+  // A previewed web page has a process of its own, and so has another site in it.
+  const frameOf = (host: string): string =>
+    `<iframe src="http://${host}:${(site.address() as AddressInfo).port}/${host}" style="position: fixed; inset: 0">`;
+  const site = createPlainServer(({ url }, response) => {
+    response.setHeader('content-type', 'text/html').end(url === '/127.0.0.1' ? frameOf('localhost') : 'words');
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void site.close());
+  await once(site, 'listening');
   await run(
-    `document.body.innerHTML = '${frame}'; new Promise((go) => (document.body.firstChild.onload = () => go()))`,
+    `document.body.innerHTML = '${frameOf('127.0.0.1')}'; new Promise((go) => (document.body.firstChild.onload = () => go()))`,
   );
   await eventually(async () => {
     click(100, 60, 1);

@@ -268,10 +268,6 @@ export class ChromiumWindow implements ShellWindow {
       if (worlds.has(executionContextId)) this.#take(payload, executionContextId, frame);
     });
 
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
-      this.#keepKeysOf(session.frame(sessionId)).catch(() => {}); // gone meanwhile
-    });
-
     for (const beginning of ['Page.frameRequestedNavigation', 'Page.frameStartedNavigating'] as const) {
       session.on(beginning, (news) => {
         if (isMain(news)) this.#isLeaving = true;
@@ -303,7 +299,6 @@ export class ChromiumWindow implements ShellWindow {
       editMenu: this.#shell.editMenu,
     };
     const isolated = { source: isolatedScript(options), worldName: ISOLATED_WORLD };
-    const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
     const [screen] = await Promise.all([
       frame.screen(),
       session.send('Page.enable'),
@@ -312,12 +307,20 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: ISOLATED_WORLD }),
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
-      session.send('Target.setAutoAttach', frames),
+      this.#keepKeysOfFrames(session),
     ]);
     return screen;
   }
 
-  /** A frame that has a process of its own is out of reach for the scripts of the page. */
+  /** A frame that has a process of its own is out of reach for the scripts of the page around it. */
+  #keepKeysOfFrames(session: Session): Promise<void> {
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      this.#keepKeysOf(session.frame(sessionId)).catch(() => {}); // gone meanwhile
+    });
+    const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
+    return session.send('Target.setAutoAttach', frames);
+  }
+
   async #keepKeysOf(frame: Session): Promise<void> {
     frame.on('Runtime.bindingCalled', ({ payload }) => {
       if ((JSON.parse(payload) as PageNews).kind === 'quit') this.#shell.onQuitRequest?.();
@@ -328,6 +331,7 @@ export class ChromiumWindow implements ShellWindow {
       frame.send('Runtime.enable'),
       frame.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: ISOLATED_WORLD }),
       frame.send('Page.addScriptToEvaluateOnNewDocument', script),
+      this.#keepKeysOfFrames(frame),
     ]);
   }
 
