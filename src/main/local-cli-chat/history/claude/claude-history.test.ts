@@ -210,6 +210,9 @@ test('a damaged line hides nothing but itself, wherever it stands, and is named'
   await store(joined);
   expect((await items()).at(-1)?.itemId).toBe(whole.at(-1)!.itemId);
   expect(await expectSameWithSubstitutes(joined)).toMatchObject([JSON.parse(lines[answer]!), { type: 'system' }]);
+  // There is nothing before it that could be hidden.
+  await store(lines.slice(answer));
+  expect(await substitutesOf(session)).toEqual([]);
   const prompt = lines.findIndex((line) => line.includes('"say: three"') && line.includes('"uuid"'));
   await store(lines.with(prompt, '\0\0\0'));
   expect((await read(session)).turns.map(outline)[2]).toMatch(/Compacted \| error \| three$/);

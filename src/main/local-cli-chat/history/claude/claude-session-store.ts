@@ -34,6 +34,7 @@ import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import {
   ClaudeTranscript,
   isUnreadableRecord,
+  parentOf,
   uuidOf,
   withHookVerdictAsAnswer,
   withoutGaps,
@@ -244,7 +245,7 @@ async function materializeSessionMessages(
     ...stored.filter(
       (record) => hiddenRecords.has(record) && stored.findLast(({ uuid }) => uuid === record.uuid) === record,
     ),
-    ...entries.filter((entry) => isUnreadableRecord(entry) && !stored.includes(entry)),
+    ...entries.filter((entry) => isUnreadableRecord(entry) && parentOf(entry) && !stored.includes(entry)),
   ];
   return { presentationMessages: annotateClaudeHistoryTiming(merged, transcript), transcript, substitutes };
 }
