@@ -3,7 +3,7 @@ import { parse } from '#pages/kit/testing/histories.ts';
 import { findFailure as findFailureInLists } from './lists.ts';
 import { findFailure, play } from './world.ts';
 
-vi.mock('#main/kit/folder-looks.ts', () => ({ folderLooks: { find: async () => true } }));
+vi.mock('#main/kit/folder-looks.ts', () => ({ folderLooks: { find: async () => true, onReturn: () => {} } }));
 
 test('nothing is lost, shown twice or sent twice, in whatever order things happen', async () => {
   expect(await findFailure(1, 40)).toBeUndefined();
