@@ -192,6 +192,30 @@ describe('sending', () => {
     expect([...texts.values()].filter(Boolean)).toEqual(['second']);
   });
 
+  test('a message is not lost when its agent was killed so early that its store has an empty turn', async () => {
+    const { kept } = keepTexts();
+    const host = new FakeHost();
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    const session = host.addSession('early');
+    await account.surface.selectSession({ session: session.ref });
+    account.surface.updateText('first');
+    // The answer is there before the turn.
+    vi.spyOn(host, 'publish').mockImplementationOnce(() => {});
+    await account.surface.send({ selection });
+    host.publish(session);
+    session.stored = session.turns.map((turn) => ({ ...turn, items: [] }));
+    host.crash(session);
+    await settled();
+    account.end();
+    host.end(session);
+
+    const { chat } = await open(host, { kept: kept(1) });
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect(chat.activeEditor.value.text).toBe('first');
+  });
+
   test('a first message does not return to a page that was loaded anew while its agent still starts', async () => {
     const { texts, kept } = keepTexts();
     texts.set(`chat-waiting:1/${new Date().toISOString()}/new:before`, 'first');

@@ -111,7 +111,9 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   /** What the history tells is not told a second time. */
   function dropStored({ session, turns }: SessionHistory): void {
     const conversation = conversations.ofSession(session);
-    const isStored = ({ submission }: Message): boolean => turns.some((turn) => tellsOf(turn, submission));
+    // Codex may know of a turn, and no longer of its message, when it was killed right after it had begun.
+    const isStored = ({ submission }: Message): boolean =>
+      turns.some((turn) => turn.items.length > 0 && tellsOf(turn, submission));
     for (const [operationId, message] of conversation.unstored) {
       if (isStored(message)) conversation.unstored.delete(operationId);
     }
