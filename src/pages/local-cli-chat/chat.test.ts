@@ -216,6 +216,19 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe('first');
   });
 
+  test('what a paired browser says in an incognito chat is not written down, also when that has ended', async () => {
+    const { texts, kept } = keepTexts();
+    const { host, chat } = await open(new FakeHost(), { kept: kept(1) });
+    const incognito = host.addSession('incognito');
+    incognito.persistenceMode = 'ephemeral';
+    host.submit(incognito, 'operation', text('secret'));
+    host.signIn([]);
+    host.revision++;
+    void chat.recoverFromForeground();
+    await settled();
+    expect([...texts.values()].filter(Boolean)).toEqual([]);
+  });
+
   test('a first message does not return to a page that was loaded anew while its agent still starts', async () => {
     const { texts, kept } = keepTexts();
     texts.set(`chat-waiting:1/${new Date().toISOString()}/new:before`, 'first');

@@ -74,8 +74,8 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
   }
 
   /** A paired browser has sent it. It is kept like the page's own until the agent has stored it. */
-  function learnTurn({ session, currentTurn }: RuntimeSnapshot): void {
-    if (currentTurn && isUnsent(currentTurn.turnId)) return;
+  function learnTurn({ session, persistenceMode, currentTurn }: RuntimeSnapshot): void {
+    if (persistenceMode === 'ephemeral' || (currentTurn && isUnsent(currentTurn.turnId))) return;
     const { unstored } = conversations.ofSession(session);
     for (const { itemId, parts } of currentTurn ? userMessagesOf(currentTurn) : []) {
       const [, operationId] = /^user:(.+)$/.exec(itemId) ?? [];
