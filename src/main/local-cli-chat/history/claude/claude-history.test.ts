@@ -359,6 +359,11 @@ test('of many sessions those are read again that have changed, also by the next 
   await write(40, 'Newest', 1000);
   expect(await listed()).toEqual([...names.toSpliced(30, 1), 'Newest']);
 
+  // A newer copy without a conversation hides nothing.
+  await mkdir(join(ownHome, 'projects', '-copy'));
+  await writeFile(pathOf(35).replace('-work', '-copy'), '');
+  expect(await listed()).toEqual([...names.toSpliced(30, 1), 'Newest']);
+
   await write(30, 'Restored from a copy');
   await rm(pathOf(31));
   const present = [...names.toSpliced(30, 1).toSpliced(20, 2), 'Newest', 'Restored from a copy'];

@@ -88,17 +88,24 @@ export const claudeSessionStore = {
     const files = await findSessionFiles();
     const changed = files.filter(({ sessionId, state }) => states[sessionId] !== state);
     if (changed.length === 0) return files.map(({ sessionId, state }) => ({ sessionId, state }));
-    const oldest = changed.reduce((time, { modified }) => Math.min(time, modified), Infinity);
-    const limit = files.filter(({ modified }) => modified >= oldest).length + NEWER_SESSIONS;
-    const sessions = await listSessions({ includeProgrammatic: true, limit });
+    const listSince = async (times: readonly number[]) => {
+      const since = times.reduce((one, other) => Math.min(one, other), Infinity);
+      const limit = files.filter(({ modified }) => modified >= since).length + NEWER_SESSIONS;
+      const sessions = await listSessions({ includeProgrammatic: true, limit });
+      return { sessions, end: sessions.length < limit ? -Infinity : sessions.at(-1)!.lastModified };
+    };
+    let { sessions, end } = await listSince(changed.map(({ modified }) => modified));
+    // When the newest copy holds no conversation, Claude Code lists an older one.
+    const found = new Set(sessions.map(({ sessionId }) => sessionId));
+    const copied = changed.filter(({ sessionId, modified, oldest }) => oldest < modified && !found.has(sessionId));
+    if (copied.length > 0) ({ sessions, end } = await listSince(copied.map(({ oldest }) => oldest)));
     for (const session of sessions) if (!session.customTitle) session.firstPrompt = await firstPromptOf(session);
     const read = new Map(sessions.map((session) => [session.sessionId, session]));
-    const end = sessions.length < limit ? -Infinity : sessions.at(-1)!.lastModified;
     const listed: ListedSession[] = [];
-    for (const { sessionId, state, modified, path } of files) {
+    for (const { sessionId, state, oldest, path } of files) {
       const session = read.get(sessionId);
       // One that was passed over is none, or a scanner held its file.
-      const isNone = !session && modified > end && (await isReadable(path));
+      const isNone = !session && oldest > end && (await isReadable(path));
       if (session) listed.push({ sessionId, state, session });
       else listed.push(isNone ? { sessionId, state, session: null } : { sessionId, state: states[sessionId] ?? '' });
     }

@@ -53,12 +53,14 @@ export interface SessionFile {
   state: string;
   /** Epoch milliseconds, rounded as Claude Code does. */
   modified: number;
+  /** The same of its oldest copy. */
+  oldest: number;
 }
 
 /** One for each session: of copies the newest counts. Fails when the folder of all projects cannot be read. */
 export async function findSessionFiles(): Promise<SessionFile[]> {
   const projects = projectsFolder();
-  const filesIn = async (folder: string): Promise<SessionFile[]> => {
+  const filesIn = async (folder: string) => {
     const names = await readdir(join(projects, folder)).catch(() => []);
     const files = names.map(async (name) => {
       const [, sessionId] = /^([\da-f-]{36})\.jsonl$/i.exec(name) ?? [];
@@ -70,7 +72,11 @@ export async function findSessionFiles(): Promise<SessionFile[]> {
     return (await Promise.all(files)).flat();
   };
   const files = (await Promise.all((await readdir(projects)).map(filesIn))).flat();
-  return [...new Map(files.toSorted((a, b) => a.modified - b.modified).map((file) => [file.sessionId, file])).values()];
+  const sessions = new Map<string, SessionFile>();
+  for (const file of files.toSorted((a, b) => a.modified - b.modified)) {
+    sessions.set(file.sessionId, { ...file, oldest: sessions.get(file.sessionId)?.oldest ?? file.modified });
+  }
+  return [...sessions.values()];
 }
 
 export async function isReadable(path: string): Promise<boolean> {
