@@ -139,3 +139,25 @@ test('a long answer is saved as a picture in its full size', async () => {
   const picture = readFileSync(file);
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20) > 16_384]).toEqual([768, true]);
 });
+
+test('a chat that was left at its end for a new one is found there, not where it was left before', async () => {
+  const { workbench } = desk;
+  await workbench.startNewChat();
+  await workbench.send('say: Other.');
+  await workbench.waitForAnswer('Other.');
+  await workbench.startNewChat();
+  await workbench.send(`say: ${'Long.\\n\\n'.repeat(40)}First.`);
+  await workbench.waitForAnswer('First.');
+  await workbench.session('Other.').click();
+  await workbench.turns.getByText('Other.', { exact: true }).waitFor();
+  await workbench.session('Long.').click();
+  for (const answer of ['Second.', 'Third.', 'Fourth.', 'Fifth.']) {
+    await workbench.send(`say: ${answer}`);
+    await workbench.waitForAnswer(answer);
+  }
+  await workbench.startNewChat();
+  await workbench.session('Long.').click();
+  const isInView = () => workbench.turns.last().evaluate((turn) => turn.getBoundingClientRect().bottom < innerHeight);
+  await workbench.turns.getByText('Fifth.', { exact: true }).waitFor();
+  await expect.poll(isInView).toBe(true);
+});

@@ -51,6 +51,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   let moving: ReturnType<typeof setTimeout> | undefined;
   /** Text is being marked, or is about to be. */
   let isHeld = false;
+  /** Whose turns are shown: when the view goes for a new chat, that one is active already. */
+  let shownKey = sessionKey();
 
   /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
   function aim(next: Target): void {
@@ -152,9 +154,9 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   }
 
   function place(): ReadingPlace | undefined {
-    const top = scroller.value?.scrollTop ?? 0;
-    const turn = turnElements().find(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight > top);
-    return turn && { turnId: turn.dataset.turnId!, offset: top - turn.offsetTop, wasAtEnd: following.value };
+    // What lies around the view can have gone already, and it has grown.
+    const turn = turnElements().find(({ offsetTop, offsetHeight }) => offsetTop + offsetHeight > knownTop);
+    return turn && { turnId: turn.dataset.turnId!, offset: knownTop - turn.offsetTop, wasAtEnd: following.value };
   }
 
   /** What is drawn above must not push away what is read. */
@@ -197,6 +199,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       [key, message, turnId, waiting, status],
       [formerKey, formerMessage, formerTurnId, formerWaiting, formerStatus],
     ) => {
+      shownKey = key;
       // A new chat that becomes a session goes on.
       const goesOn = key === formerKey || (formerKey === undefined && following.value);
       if (!goesOn) {
@@ -243,6 +246,6 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     keepPlace,
     goToEnd: () => goTo('end'),
     isNearPlace,
-    leave: () => leave(sessionKey()),
+    leave: () => leave(shownKey),
   };
 }
