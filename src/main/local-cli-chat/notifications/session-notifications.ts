@@ -171,8 +171,8 @@ export class SessionNotifications {
   async #findCount(): Promise<void> {
     const { sessionIndex, projects } = this.#options;
     const { accountId, sessions } = this.#unread.current;
-    const definitions = sessions.length > 0 ? await projects.definitions(accountId) : [];
-    const putAway = new Set((await sessionIndex.findPutAway(definitions, accountId)).map(sessionHostKey));
+    const findPutAway = async () => sessionIndex.findPutAway(await projects.definitions(accountId), accountId);
+    const putAway = new Set((sessions.length > 0 ? await findPutAway() : []).map(sessionHostKey));
     const shown = sessions.filter((session) => !putAway.has(sessionHostKey(session)));
     this.#counted = { accountId, count: shown.length };
     this.#attention.applyTaskbarBadge();
