@@ -17,6 +17,10 @@ test.each<[string, unknown]>([
   ['numbers', [NaN, Infinity, -Infinity, -0, 0, 1.5, 2 ** 53]],
   ['byte arrays', { bytes: new Uint8Array(50_000).map((_, index) => index), none: new Uint8Array() }],
   ['lists that look like marks', { a: undefined, b: ['none'], c: ['bytes', 'AAAA'], d: [[], [undefined]] }],
+  [
+    'byte arrays beside a text that looks like one',
+    ['["bytes"]', new Uint8Array([1]), '[["bytes"]]', new Uint8Array(2)],
+  ],
   ['half a character, and the marks of lines', ['\ud83d', '\u2028\u0000', '!', undefined]],
   ['own prototype key', ownPrototypeKey],
   ['own prototype key beside no value', { own: ownPrototypeKey, none: undefined }],

@@ -7,7 +7,12 @@
 const TAGGED = '!';
 
 export function encodeValue(value: unknown): string {
-  return isPlain(value) ? JSON.stringify(value) : TAGGED + JSON.stringify(tag(value));
+  if (isPlain(value)) return JSON.stringify(value);
+  const bytes: Uint8Array[] = [];
+  const text = TAGGED + JSON.stringify(tag(value, bytes));
+  // JSON would look at each letter of a picture. No text of somebody's looks like this: its quotes are escaped.
+  const [start, ...parts] = text.split('["bytes"]');
+  return parts.reduce((whole, part, index) => `${whole}["bytes","${toBase64(bytes[index]!)}"]${part}`, start!);
 }
 
 export function decodeValue(text: string): unknown {
@@ -46,14 +51,18 @@ function isRecord(value: object): value is Record<string, unknown> {
   return prototype === Object.prototype || prototype === null;
 }
 
-function tag(value: unknown): unknown {
+/** Byte arrays are put into `bytes`, in their order in the text. */
+function tag(value: unknown, bytes: Uint8Array[]): unknown {
   if (value === undefined) return ['none'];
   if (typeof value === 'number') return isPlain(value) ? value : ['number', Object.is(value, -0) ? '-0' : `${value}`];
   if (typeof value !== 'object' || value === null) return value;
-  if (value instanceof Uint8Array) return ['bytes', toBase64(value)];
-  if (value instanceof ArrayBuffer) return tag(new Uint8Array(value));
-  if (Array.isArray(value)) return ['list', ...Array.from(value, tag)];
-  return mapMembers(value, tag);
+  if (value instanceof Uint8Array) {
+    bytes.push(value);
+    return ['bytes'];
+  }
+  if (value instanceof ArrayBuffer) return tag(new Uint8Array(value), bytes);
+  if (Array.isArray(value)) return ['list', ...Array.from(value, (member) => tag(member, bytes))];
+  return mapMembers(value, (member) => tag(member, bytes));
 }
 
 function untag(value: unknown): unknown {
