@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/emitter.ts';
@@ -12,6 +12,12 @@ export const isExistingDirectory = (path: string): Promise<boolean> =>
   stat(path).then(
     (found) => found.isDirectory(),
     () => false,
+  );
+
+/** The folders of other computers in a table of mounts, which names them as `computer:/folder` or `//computer/folder`. */
+export const sharesIn = (mounts: string): string[] =>
+  Array.from(mounts.matchAll(/^(?:\/\/|[^ :]+:)[^ ]* ([^ ]+) /gm), ([, path]) =>
+    path!.replaceAll(/\\(\d{3})/g, (_, code: string) => String.fromCharCode(parseInt(code, 8))),
   );
 
 /** For those who must not wait for a share that has gone and does not even say so. */
@@ -54,6 +60,12 @@ export class FolderLooks {
       };
       return boundedWait(found, LOOK_MS, { onLate }).catch(() => undefined);
     });
+  }
+
+  /** For those who will look at files in one go, wherever they are: on Linux the shares that have gone are known then. */
+  async findShares(): Promise<void> {
+    const mounts = await readFile('/proc/self/mounts', 'utf8').catch(() => '');
+    await Promise.all(sharesIn(mounts).map((path) => this.find(path)));
   }
 }
 

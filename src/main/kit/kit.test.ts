@@ -11,7 +11,7 @@ import { AccountStore } from './account-store.ts';
 import { writeFileAtomically } from './atomic-write.ts';
 import { readBody, readText, saveBody } from './download.ts';
 import { withDirectLoopback, withSearchPath } from './environment.ts';
-import { FolderLooks } from './folder-looks.ts';
+import { FolderLooks, sharesIn } from './folder-looks.ts';
 import { membersIn, withValues } from './json-members.ts';
 import { ClosedPipeError, LineWriter, readLines } from './lines.ts';
 import { PendingRequests } from './pending-requests.ts';
@@ -358,4 +358,15 @@ test('a share that does not answer holds up nobody, gets one look, and counts ag
   share.resolve(true);
   await vi.waitFor(() => expect(onReturn).toHaveBeenCalledOnce());
   expect(await findAll()).toEqual([true, true, true]);
+});
+
+test('the folders of other computers are told from those of this one', () => {
+  const mounts = String.raw`
+/dev/vda / ext4 rw 0 0
+tmpfs /run/user/1000 tmpfs rw 0 0
+systemd-1 /proc/sys/fs/binfmt_misc autofs rw 0 0
+nas:/export/all /mnt/nas nfs4 rw 0 0
+//nas/our\040films /mnt/our\040films cifs rw 0 0
+ann@nas:/home /home/ann/far fuse.sshfs rw 0 0`;
+  expect(sharesIn(mounts)).toEqual(['/mnt/nas', '/mnt/our films', '/home/ann/far']);
 });

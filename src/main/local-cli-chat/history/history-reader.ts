@@ -210,7 +210,7 @@ export class HistoryReader {
   /** The files that it has written are looked at in one go: a share that has gone must be known by then. */
   async #find({ vendorType, nativeSessionId }: SessionRef, accountId?: string): Promise<SessionIndexEntry | undefined> {
     const entry = await this.#options.index.findSession(vendorType, nativeSessionId, accountId);
-    if (entry) await folderLooks.find(entry.workingDirectory);
+    if (entry) await Promise.all([folderLooks.find(entry.workingDirectory), folderLooks.findShares()]);
     return entry;
   }
 
