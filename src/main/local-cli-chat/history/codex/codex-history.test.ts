@@ -337,7 +337,7 @@ describe('a stored thread', () => {
     ]);
   });
 
-  test('shows all commands and subagents of a thread that an older Codex has begun', async () => {
+  test('shows all commands, subagents and questions of a thread that an older Codex has begun', async () => {
     const rolloutPath = join(codexHome, 'rollout.jsonl');
     const call = (name: string, given: JsonObject, more = {}) => ({
       type: 'function_call',
@@ -366,6 +366,8 @@ describe('a stored thread', () => {
       output('wait_agent', JSON.stringify({ status: { one: { completed: 'Found' } } })),
       call('slow', {}, { namespace: 'mcp__notes' }),
       output('slow', 'aborted by user after 0.4s'),
+      call('request_user_input', { questions: [{ id: 'c', question: 'Which colour?' }] }),
+      output('request_user_input', JSON.stringify({ answers: { c: { answers: ['Blue'] } } })),
       { type: 'agent_message' },
     ];
     await writeFile(rolloutPath, log.map((payload) => JSON.stringify({ payload })).join('\n'));
@@ -382,6 +384,7 @@ describe('a stored thread', () => {
       { command: 'make all', status: 'completed', exitCode: 0, durationMs: 1500 },
       { type: 'task', title: 'wait', description: 'Found', status: 'completed' },
       { toolName: 'notes/slow', status: 'cancelled' },
+      { type: 'interaction_request', request: { prompt: 'Which colour?' }, status: 'completed' },
       { type: 'assistant_message' },
     ]);
   });

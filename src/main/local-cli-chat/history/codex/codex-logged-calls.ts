@@ -20,6 +20,7 @@ export function itemOfCall(
   const [, server] = /^mcp__(.+)$/.exec(textIn(namespace) ?? '') ?? [];
   if (server) return { ...cutOff, type: 'mcpToolCall', server, tool: name, arguments: call };
   if (name === 'view_image') return { ...cutOff, type: 'imageView', path: call.path };
+  if (name === 'request_user_input') return { ...cutOff, type: 'requestUserInput', questions: call.questions };
   const tool = agentTools.get(name);
   if (tool) return { ...cutOff, type: 'collabAgentToolCall', tool, prompt: call.message };
   if (!commandTools.has(name)) return undefined;

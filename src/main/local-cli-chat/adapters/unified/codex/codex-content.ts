@@ -147,6 +147,7 @@ const converters: ReadonlyMap<string, Converter> = new Map<string, Converter>([
       );
     },
   ],
+  ['requestUserInput', toQuestion],
   ['collabAgentToolCall', toAgentCall],
   ['subAgentActivity', toTask],
   ['sleep', toTask],
@@ -189,6 +190,22 @@ const stageOfPhase: ReadonlyMap<unknown, ContentItemOf<'assistant_message'>['sta
   ['commentary', 'progress'],
   ['final_answer', 'final'],
 ]);
+
+/** Live it is a request. Later only the log of the thread knows of it. */
+function toQuestion(item: JsonObject, common: CommonFields): ContentItemOf<'interaction_request'> {
+  const questions = listIn(item.questions).map((native, index) => {
+    const { header, question } = objectIn(native);
+    return {
+      questionId: `question-${index + 1}`,
+      header: textIn(header),
+      prompt: textIn(question) ?? '',
+      secret: false,
+    };
+  });
+  const prompt = questions[0]?.prompt ?? '';
+  const request = { interactionId: common.itemId, kind: 'question', prompt, questions } as const;
+  return { ...common, type: 'interaction_request', request };
+}
 
 function toImageView(item: JsonObject, common: CommonFields, { resolveResource }: ItemConversionContext) {
   const path = textIn(item.path);
