@@ -303,6 +303,7 @@ it.each([{ type: 'turn.completed', status: 'failed' } as const, { type: 'runtime
     agent.hear({ ...end, turnId: 'turn-first', error });
     await settled();
     expect([sent(), snapshot().queueState]).toEqual([['first'], 'paused']);
+    expect(await submit('third')).toMatchObject({ data: { status: 'queued' } });
     controller.continueQueue({ session });
     await settled();
     expect(sent()).toEqual(['first', 'second']);

@@ -287,8 +287,10 @@ function assertSendable(record: SessionRuntimeRecord): void {
   const { pausedReason } = queue;
   if (turnRuns && (pausedReason === 'restart_failed' || pausedReason === 'selection_required')) return;
   if (pausedReason === 'selection_required') throw refusal('unsupported_capability', 'process');
-  if (queue.state === 'paused') throw refusal('provider_unavailable', 'model', { retryable: true });
   const { canSend, reason } = snapshot.sendability;
+  // The others wait for credits.
+  if (canSend && pausedReason === 'provider_unavailable') return;
+  if (queue.state === 'paused') throw refusal('provider_unavailable', 'model', { retryable: true });
   if (!canSend) throw refusal(publicReason(reason), 'process');
 }
 
