@@ -293,22 +293,22 @@ it('keeps what waits behind a message whose fate is unknown until the user goes 
   expect(sent()).toEqual(['first', 'third']);
 });
 
-it.each([{ type: 'turn.completed', status: 'failed' } as const, { type: 'runtime.error' } as const])(
-  'keeps what waits behind a turn that had no credits until the user goes on: $type',
-  async (end) => {
-    const { agent, controller, submit, sent, snapshot } = await atWork();
-    await submit('second');
-    const code = 'credits_exhausted';
-    const error = { category: 'rate_limit', code, message: code, retryable: false } as const;
-    agent.hear({ ...end, turnId: 'turn-first', error });
-    await settled();
-    expect([sent(), snapshot().queueState]).toEqual([['first'], 'paused']);
-    expect(await submit('third')).toMatchObject({ data: { status: 'queued' } });
-    controller.continueQueue({ session });
-    await settled();
-    expect(sent()).toEqual(['first', 'second']);
-  },
-);
+it.each([
+  ['credits_exhausted', { type: 'turn.completed', status: 'failed' }],
+  ['credits_exhausted', { type: 'runtime.error' }],
+  ['upstream_billing_error', { type: 'turn.completed', status: 'failed' }],
+] as const)('keeps what waits behind a turn that had no credits until the user goes on: %s, %o', async (code, end) => {
+  const { agent, controller, submit, sent, snapshot } = await atWork();
+  await submit('second');
+  const error = { category: 'rate_limit', code, message: code, retryable: false } as const;
+  agent.hear({ ...end, turnId: 'turn-first', error });
+  await settled();
+  expect([sent(), snapshot().queueState]).toEqual([['first'], 'paused']);
+  expect(await submit('third')).toMatchObject({ data: { status: 'queued' } });
+  controller.continueQueue({ session });
+  await settled();
+  expect(sent()).toEqual(['first', 'second']);
+});
 
 it.each(['takes no message', 'does not answer to another model'])('replaces an agent that %s', async (habit) => {
   const { agents, agent, controller, submit, sent } = await atWork();

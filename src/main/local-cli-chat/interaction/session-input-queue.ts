@@ -316,7 +316,8 @@ export class SessionInputQueue<Context> {
   /** Without credits all that waits would fail, one after another, and would have to be written again when there are some. */
   #hearOfFailure(error: UnifiedError | undefined): void {
     if (this.#queueState !== 'running') return;
-    if (this.#entries.length > 0 && error && limitFailureCode(error)) this.pause('provider_unavailable');
+    const isUnpaid = error && (limitFailureCode(error) ?? error.code === 'upstream_billing_error');
+    if (this.#entries.length > 0 && isUnpaid) this.pause('provider_unavailable');
     else this.#publishQueueChanged();
   }
 
