@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { nextTick } from 'vue';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
+import { installWritingWatch } from '#pages/kit/controls/index.ts';
 import type { Channel, ChannelMember, ChannelMessage } from '../records.ts';
 import { useChannelStore } from './channel-store.ts';
 
@@ -95,6 +96,24 @@ it('a hidden channel stays in the list as long as it is open, and there', async 
   service['GET /api/app/channel/a'] = () => reply(404);
   await store.refreshChannelsSilently();
   expect([store.currentChannel, idsInOrder()]).toEqual([null, 'b']);
+});
+
+it('a channel that has gone stays for whoever writes there, also when the list is read', async () => {
+  const { store, service, idsInOrder } = open();
+  await store.fetchChannels();
+  store.setCurrentChannel('a');
+  Object.assign(service, { 'GET /api/app/channel': () => [channel('b')], 'GET /api/app/channel/a': () => reply(404) });
+  installWritingWatch(document);
+  const field = document.body.appendChild(document.createElement('textarea'));
+  field.focus();
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  void store.refreshChannelsSilently();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(idsInOrder()).toBe('a b');
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(idsInOrder()).toBe('b');
 });
 
 it('a removed channel gives way to the next one, a deleted group to none', async () => {
