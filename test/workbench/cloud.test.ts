@@ -77,6 +77,12 @@ test('they write to each other and to an agent, and answer in a thread', async (
   await ann.part('threadPanel-root').getByText('Did you sleep well?').first().waitFor(PATIENT);
   expect(await ann.page.locator('.ui-main textarea:focus').count()).toBe(1);
 
+  // Whoever opens a thread from the list writes there, also when something half written lies in its channel.
+  await bob.page.locator('.ui-main textarea').fill('Half a thought');
+  await bob.part('channelMenu-channel-item', { hasText: 'Varlune' }).first().click();
+  await bob.part('channelMenu-channel-item-channelItemThread').click();
+  await bob.page.locator('.ui-thread textarea:focus').waitFor(PATIENT);
+
   // By keyboard alone she looks into the details of the group, goes back step by step, and is where she was.
   const opener = ann.page.locator('[data-group-details-trigger]').first();
   await opener.press('Enter');
