@@ -219,6 +219,18 @@ it('a date range is chosen with the keys, from its first day to its last, and cl
   expect(range.emitted('update:modelValue')).toEqual([[[new Date(2026, 0, 30), new Date(2026, 1, 6)]], [undefined]]);
 });
 
+it('a traveller chooses the days of where he is', async () => {
+  const range = mount(UiDateRange, { ...onPage, props: { label: 'Period' } });
+  vi.stubEnv('TZ', new Date().getTimezoneOffset() === -540 ? 'UTC' : 'Asia/Tokyo');
+  await range.get('button').trigger('click');
+  await settle();
+  await press('Enter');
+  await press('Enter');
+  const [first] = range.emitted<[[Date, Date]]>('update:modelValue')![0]![0];
+  expect(first.getHours()).toBe(0);
+  vi.unstubAllEnvs();
+});
+
 it('a select shows its choice and takes another', async () => {
   const options = ['Ask', 'Full access'].map((label, value) => ({ value, label }));
   const select = mount(UiSelect, { ...onPage, props: { options, modelValue: 1, placeholder: 'None' } });
