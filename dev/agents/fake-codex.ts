@@ -25,6 +25,7 @@ import { fileURLToPath } from 'node:url';
  *   mute             the turn is played, but never accepted
  *   taken            the message itself is told
  *   agent            a subagent that works until it is interrupted
+ *   fail             the turn fails, and ends a moment later
  *   crash            the process ends with code 3
  *
  * MCP servers start at once; one whose name begins with "broken" fails, with "slow" it never gets ready.
@@ -229,6 +230,9 @@ async function playLine(turn: Turn, line: string): Promise<void> {
         tell('item/agentMessage/delta', { ...about, itemId, delta: `${count} ` });
       }
       return item('agentMessage', 'completed', { text: 'flooded' });
+    case 'fail':
+      tell('error', { ...about, willRetry: false, error: { message: 'It fails' } });
+      return wait(100);
     case 'crash':
       // What is still on its way out would be lost.
       return new Promise(() => process.stdout.write('', () => process.exit(3)));

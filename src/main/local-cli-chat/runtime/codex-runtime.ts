@@ -87,7 +87,7 @@ export class CodexRuntime implements NativeRuntimeHandle {
     input: Parameters<NativeRuntimeHandle['sendNative']>[0],
     mode: PermissionMode,
   ): Promise<DispatchOutcome> {
-    const { client, output } = this.#parts;
+    const { client, options, output } = this.#parts;
     const { operationId, content } = input;
     if (input.vendorType !== 'codex' || !isSameSession(input.session, this.session)) {
       throw new Error('provider_unavailable');
@@ -98,6 +98,8 @@ export class CodexRuntime implements NativeRuntimeHandle {
       this.#permissionMode.doubt();
     }
     const turn = { operationId, threadId: this.#threadId, input: content, permissions };
+    // Codex tells why a turn fails before it ends it, and until then adds to that turn whatever comes.
+    if (this.#runningTurn) await boundedWait(this.#runningTurn.ended.promise, LAST_WORDS_MS, options).catch(() => {});
     this.#isNoted = Promise.withResolvers();
     try {
       const turnId = await output.write(operationId, 'turn_start_response', () => client.turnStart(turn));

@@ -96,6 +96,17 @@ it('stops a turn that has not begun yet, when Codex has its message', async () =
   expect(placeOf('turn/interrupt')).toBeGreaterThan(placeOf('item/started'));
 });
 
+it('begins no turn before a failed one has ended', async () => {
+  const { runtime, heard, recorded, turnEnded } = await launch();
+  await send(runtime, 'fail');
+  await vi.waitFor(() => expect(heard).toContainEqual(expect.objectContaining({ type: 'runtime.error' })));
+  await send(runtime, 'say: next');
+  await turnEnded();
+  const passed = recorded.map((entry) => JSON.stringify(entry));
+  const end = passed.findIndex((entry) => entry.includes('"method":"turn/completed"'));
+  expect(end).toBeLessThan(passed.findLastIndex((entry) => entry.includes('"method":"turn/start"')));
+});
+
 it('is at work as long as a command that a turn has left running', async () => {
   const { runtime, turnEnded } = await launch();
   await send(runtime, 'serve');
