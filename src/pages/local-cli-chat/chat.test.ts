@@ -192,6 +192,33 @@ describe('sending', () => {
     expect([...texts.values()].filter(Boolean)).toEqual(['second']);
   });
 
+  test('a skill of Codex that was picked is known by what its history tells of it', async () => {
+    const { kept } = keepTexts();
+    const host = new FakeHost((name) => name === 'submitMessage');
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    const session = host.addSession('skilled');
+    await account.surface.selectSession({ session: session.ref });
+    const skill = { commandId: '1', label: 'greet', invocation: 'greet', source: 'codex_skill' } as const;
+    account.surface.selectComposerCommand(skill);
+    void account.surface.send({ selection });
+    await settled();
+    expect(account.surface.activeSubmissions.value).toMatchObject([{ text: '/greet ' }]);
+    account.end();
+    host.submit(session, 'renumbered', text('/greet'));
+    session.stored = session.turns.map((turn) => ({
+      ...turn,
+      status: 'completed',
+      items: turn.items.map((item) => ({ ...item, itemId: 'stored' })),
+    }));
+    host.end(session);
+
+    const { chat } = await open(host, { kept: kept(1) });
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect(chat.activeEditor.value.text).toBe('');
+  });
+
   test('a message is not lost when its agent was killed so early that its store has an empty turn', async () => {
     const { kept } = keepTexts();
     const host = new FakeHost();

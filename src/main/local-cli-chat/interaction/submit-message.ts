@@ -173,7 +173,8 @@ export class MessageSubmission {
     caller.check();
     this.#assertAccepted(vendorType, resources);
     const parts: MessagePart[] = resources.map((resource) => ({ type: 'resource', resource }));
-    if (text.trim() !== '') parts.unshift({ type: 'text', text });
+    // Without the sign it would no longer be the text that the history tells.
+    if (text.trim() !== '') parts.unshift({ type: 'text', text: command?.codexSkill ? `/${text}` : text });
     if (parts.length === 0) throw refusal('invalid_request', 'protocol', { message: 'empty_message' });
     const context: DispatchContext = {
       owner,

@@ -105,11 +105,11 @@ export function keepConversations({
       })),
       ...[...conversation.unstored.values(), ...conversations.messagesOf(conversation)]
         .filter(({ outcome }) => outcome !== 'failed')
-        .map(({ submission: { operationId, submittedAt }, content }) => ({
+        .map(({ submission: { operationId, submittedAt, text }, content }) => ({
           operationId,
           submittedAt,
           conversation,
-          content,
+          content: { ...content, text },
         })),
     ];
     return [...new Map(waiting.map((message) => [message.operationId, message])).values()];

@@ -2,11 +2,15 @@ import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts'
 import type { ComposerEditor, OptimisticSubmission, PendingFile } from '../records.ts';
 
 /** The message as it is shown while it leaves the page. */
-export function createSubmission({ text, pendingFiles, resources }: ComposerEditor, now: number): OptimisticSubmission {
+export function createSubmission(
+  { text, composerCommand, pendingFiles, resources }: ComposerEditor,
+  now: number,
+): OptimisticSubmission {
   const operationId = crypto.randomUUID();
   return {
     operationId,
-    text,
+    // The skills of Codex are picked without the sign that the conversation shows.
+    text: composerCommand?.source === 'codex_skill' ? `/${text}` : text,
     attachmentNames: [...pendingFiles.map(({ file }) => file.name), ...resources.map(({ name }) => name)],
     attachmentResources: [...resources, ...pendingFiles.map((entry) => placeholderOf(entry, operationId))],
     submittedAt: new Date(now).toISOString(),
