@@ -136,7 +136,9 @@ function convertItem(
   toolOutputs: ReadonlyMap<string, unknown>,
 ): UnifiedContentItem[] {
   const turnStatus = statusOf(turn);
-  const otherwise: ItemStatus = turnStatus === 'interrupted' ? 'cancelled' : turnStatus;
+  const ofTurn: ItemStatus = turnStatus === 'interrupted' ? 'cancelled' : turnStatus;
+  // Only whole thoughts are stored.
+  const otherwise = native.type === 'reasoning' ? 'completed' : ofTurn;
   // The command that was running when the user stopped the turn.
   const wasStopped = otherwise === 'cancelled' && native.exitCode === -1;
   const wholeOutput = toolOutputs.get(String(native.id));
