@@ -1,5 +1,5 @@
 /** What the user reads of a failure of the local chat. */
-import type { UnifiedError, UnifiedErrorContext } from '#shared-types/local-cli-chat/codecs.ts';
+import type { RuntimeSnapshot, UnifiedError, UnifiedErrorContext } from '#shared-types/local-cli-chat/codecs.ts';
 import type { Translate } from '#pages/messages/locale.ts';
 
 export interface ErrorPresentation {
@@ -39,6 +39,13 @@ export function presentLocalCliError(error: PresentableError, t: Translate): Err
   const isNews = details && (isOfBridge || !repeated.includes(plain(details)));
   const detailLine = isNews && (titleFact ? details : t('localCliChat.errorMetadata.details', { value: details }));
   return { title, description: lines(...facets, detailLine, diagnostic) };
+}
+
+/** Why a queue stands still. That credits are lacking is told by the turn before it; the provider is there. */
+export function presentPause({ queuePausedReason: reason, sendability }: RuntimeSnapshot, t: Translate): string {
+  const isUnpaid = reason === 'provider_unavailable' && sendability.canSend;
+  if (!reason || isUnpaid) return t('localCliChat.presentationState.submission_paused');
+  return t(`localCliChat.queuePausedReason.${reason}`);
 }
 
 const present = (value: string | undefined): string | undefined => value?.trim() || undefined;

@@ -1,5 +1,5 @@
 /** The local chat for views. What its members mean stands in `surface.ts`. */
-export { presentLocalCliError, type ErrorPresentation } from './error-presentation.ts';
+export { presentLocalCliError, presentPause, type ErrorPresentation } from './error-presentation.ts';
 export { estimateRetainedBytes } from './timeline/history-memory-cache.ts';
 export { attachmentKindOf, vendorAcceptsAttachment, type AttachmentKind } from './conversations/composer-editor.ts';
 export { sameSession, sessionKeyOf, toSessionRef, type SessionKey } from './keys.ts';
