@@ -13,6 +13,8 @@ export type AgentServers = Pick<
   'applyMcpRuntimeConfigurationChange' | 'waitForMcpRuntimeConfiguration'
 >;
 
+type AgentServerSet = Omit<RuntimeServers, 'displayNames'> & { readonly authEpoch: string };
+
 export interface ConnectorRuntimeReconcilerOptions {
   readonly started: ServerStarter;
   /** Asked for when the first servers are there. */
@@ -32,7 +34,7 @@ const RETRY_MS = 30_000;
 export class ConnectorRuntimeReconciler {
   readonly #options: ConnectorRuntimeReconcilerOptions;
   readonly #clock: Clock;
-  #inForce: { readonly servers: RuntimeServers & { authEpoch: string }; readonly revision: number } | undefined;
+  #inForce: { readonly servers: AgentServerSet; readonly revision: number } | undefined;
   #revision = 0;
   /** Ways to the servers that agents may still use, oldest first. */
   #stages: McpProxyStage[] = [];
@@ -49,13 +51,15 @@ export class ConnectorRuntimeReconciler {
   reconcile({ authEpoch }: RendererAuthorization, sources: ServerSources): number | undefined {
     const { proxy, agents, starts, displayNames, started, currentAccountContext } = this.#options;
     if (currentAccountContext()?.authEpoch !== authEpoch) return undefined;
-    const servers = { authEpoch, ...runtimeServersOf(sources, started) };
+    const { displayNames: names, ...set } = runtimeServersOf(sources, started);
+    // For the user alone: a new name of a server is no change for the agents.
+    displayNames.replace(this.#revision, names);
+    const servers = { authEpoch, ...set };
     if (isDeepStrictEqual(servers, this.#inForce?.servers)) return this.#inForce?.revision;
 
     const stage = proxy.stage(servers.upstreams);
     this.#stages.push(stage);
     const revision = ++this.#revision;
-    displayNames.replace(revision, servers.displayNames);
     const overHttp = stage.definitions.map((definition) => ({ ...definition, transport: 'http' as const }));
     const all = [...overHttp, ...servers.programs];
     agents().applyMcpRuntimeConfigurationChange({ revision, authEpoch, servers: all }).catch(console.error);

@@ -214,7 +214,10 @@ test('a page switches connectors of all kinds on, and the agents get them', asyn
   });
   expect(JSON.stringify(agents.given)).not.toMatch(/secret|service-key|acme/);
   expect(connectors.displayNames.resolve('mcp__mail-key__send')).toBe('MAIL · send');
+  // A name that comes later is no reason to start the servers anew.
+  plugins[0] = { ...plugins[0]!, displayName: 'Drawings' };
   expect(await connectors.refreshRuntime()).toBe(revision);
+  expect(connectors.displayNames.resolve(`mcp__${agents.keys[3]}__open`)).toBe('Drawings · open');
   expect(dataOf(await ask('getCustom', { id }))).toEqual({
     id,
     transport: 'stdio',

@@ -38,13 +38,16 @@ export class PluginContributions {
     if (!document) return [];
     const offers = catalog.offersOf(accountId);
     const served = enabledPluginsIn(document).filter((id) => !this.isSuppressed(id) && !isWithdrawn(offers?.get(id)));
-    const contributions = await Promise.all(served.map((id) => this.#contributionOf(id, document)));
+    const contributions = await Promise.all(
+      served.map((id) => this.#contributionOf(id, document, offers?.get(id)?.displayName)),
+    );
     return contributions.filter((one) => one !== undefined);
   }
 
   async #contributionOf(
     pluginId: string,
     { plugins }: EnablementDocument,
+    displayName = pluginId,
   ): Promise<LocalPluginContribution | undefined> {
     const install = await this.#options.installs.read(pluginId);
     if (install.status !== 'installed') return undefined;
@@ -53,7 +56,7 @@ export class PluginContributions {
     const { updatedAt } = plugins[pluginId]!;
     return {
       fingerprint: sha256Base64Url(JSON.stringify([pluginId, version, sha256, installedAt, commandPath, updatedAt])),
-      displayName: pluginId,
+      displayName,
       server: { key: pluginId, command: commandPath, args: ['mcp'] },
     };
   }

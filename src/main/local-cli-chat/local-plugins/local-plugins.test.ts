@@ -69,7 +69,7 @@ async function start() {
   const agents: { served: string[]; drop: (() => Promise<void>) | undefined } = { served: [], drop: undefined };
   let operations!: Record<Name, (...values: unknown[]) => Promise<{ ok: boolean; data: never; error: never }>>;
   const handOver = new CoalescingRunner(async () => {
-    agents.served = (await getContributions('ada')).map(({ displayName }) => displayName);
+    agents.served = (await getContributions('ada')).map(({ server }) => server.key);
   });
   const chat = {
     desktop: {
@@ -142,7 +142,8 @@ test('a plugin is installed, switched on, updated, switched off and removed', as
   expect(pushed.at(-1)).toEqual(installed);
   expect(await enable(true)).toMatchObject({ accountEnabled: true, effectiveContribution: 'ready' });
   await vi.waitFor(() => expect(agents.served).toEqual(['words']));
-  const [{ server }] = (await contributions()) as [Awaited<ReturnType<typeof contributions>>[0]];
+  const [{ server, displayName }] = (await contributions()) as [Awaited<ReturnType<typeof contributions>>[0]];
+  expect(displayName).toBe('WORDS');
   const input = '{"id":1,"method":"tools/list"}\n';
   expect(execFileSync(server.command, server.args, { input, encoding: 'utf8' })).toContain('count_words');
 
