@@ -136,6 +136,8 @@ export class ExecutionSelections {
     const isBlocked = hasConfigurationTrouble(record);
     record.select(selection);
     record.publish({ type: 'sendability.changed', sendability: { canSend: true } });
+    // At rest it goes on only when its agent has the new model.
+    if (record.turnRuns && record.queue.pausedReason === 'selection_required') record.queue.continueQueue();
     if (changesSupplier && link) record.setConfigurationState('restart_required');
     // Only a running agent can refuse a model, so only then the choice is not yet certain.
     const isCertain = changesSupplier || !link;

@@ -272,6 +272,20 @@ it('holds sessions whose model is being deleted, and goes on with another', asyn
   expect(agents.at(-1)!.sent.map(({ operationId }) => operationId)).toEqual(['second']);
 });
 
+it('asks for no model any more once another was chosen in the turn that still runs', async () => {
+  const { agents, choose, submit, record, selections, endTurn } = await atRest();
+  await submit('first');
+  await submit('second');
+  const target = { supplierId: 'own' };
+  const hold = selections.prepareSelectionDeletion(target);
+  await selections.applyExplicitSelectionDeletion({ target, catalogRevision: 2 });
+  hold.release();
+  await choose('large', 'default:claude_code');
+  expect(record.snapshot.queuePausedReason).toBeUndefined();
+  await endTurn();
+  expect(agents.map(({ sent }) => sent.map(({ operationId }) => operationId))).toEqual([['first'], ['second']]);
+});
+
 it('goes on by itself once the deleted model is there again', async () => {
   const { agents, submit, record, selections, endTurn } = await atRest();
   await submit('first');
