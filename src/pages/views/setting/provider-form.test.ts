@@ -43,6 +43,7 @@ async function open(provider?: CatalogSupplier) {
     getModelCatalog: async () => ({ ok: true, data: catalog }),
     subscribeModelCatalog: () => () => {},
     discoverCustomProviderModels: vi.fn(async (_request: object): Promise<object> => ({ ok: true, data: found })),
+    testCustomProviderConnection: vi.fn(async (_request: object): Promise<object> => ({ ok: true, data: {} })),
     createCustomProvider: vi.fn(async (_request: object) => ({ ok: true, data: catalog })),
     updateCustomProvider: vi.fn(async (_request: object) => ({ ok: true, data: catalog })),
   };
@@ -87,6 +88,21 @@ it('tries a key when the user pauses, but never on an address that is being type
   expect(host.discoverCustomProviderModels.mock.calls).toEqual([
     [{ baseUrl: 'https://models.example', providerId: 'id', apiKey: 'new' }],
   ]);
+});
+
+it('waits for no answer from an address that was corrected, and not before the press that left its field', async () => {
+  const { host, form, isDiscovering, isTesting, testConnection, discoverModels, discoverSoon } = await open(stored);
+  vi.useFakeTimers();
+  host.discoverCustomProviderModels.mockReturnValueOnce(new Promise(() => {}));
+  host.testCustomProviderConnection.mockReturnValueOnce(new Promise(() => {}));
+  void discoverModels();
+  void testConnection();
+  expect([isDiscovering.value, isTesting.value]).toEqual([true, true]);
+  form.baseUrl = 'https://other.example';
+  discoverSoon();
+  expect([isDiscovering.value, isTesting.value]).toEqual([false, false]);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(host.discoverCustomProviderModels).toHaveBeenCalledTimes(2);
 });
 
 it('says beside the address what is wrong with it', async () => {

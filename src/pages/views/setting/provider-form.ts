@@ -45,6 +45,9 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   const isOpen = open.ticket();
   onScopeDispose(() => open.renew());
   const latestDiscovery = new Scope();
+  const latestTest = new Scope();
+  const isDiscovering = ref(false);
+  const isTesting = ref(false);
 
   const enabledRows = computed(() => rows.value.filter(({ enabled }) => enabled));
   /** As it is, whatever blanks were copied with it. */
@@ -71,7 +74,6 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   const isRefused = ref(false);
   const hasLostId = ref(false);
   const accessFault = ref<{ field: 'apiKey' | 'baseUrl'; text: string }>();
-  watch([() => form.apiKey, () => form.baseUrl], () => (accessFault.value = undefined), { flush: 'sync' });
   const modelsFault = computed(() => {
     const chosen = enabledRows.value;
     if (chosen.some((row) => hasWindowFault(row) || hasOutputFault(row)))
@@ -99,18 +101,39 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     };
   });
 
+  let cancelDiscovery = (): void => {};
+  onScopeDispose(() => cancelDiscovery());
+
   // A new key is tried as soon as the user pauses, but never on an address that is still being typed.
-  watch([apiKey, () => form.baseUrl], ([key], [formerKey], onCleanup) => {
-    if (key !== formerKey) onCleanup(systemClock.after(typingPause, () => void discoverModels()));
-  });
+  watch(
+    [apiKey, () => form.baseUrl],
+    ([key], [formerKey]) => {
+      accessFault.value = undefined;
+      // Nobody waits any longer for what was asked at the former address, or with the former key.
+      cancelDiscovery();
+      for (const latest of [latestDiscovery, latestTest]) latest.renew();
+      isDiscovering.value = isTesting.value = false;
+      if (key !== formerKey) discoverSoon();
+    },
+    { flush: 'sync' },
+  );
+
+  /** Not at once: a field may be left with the press of a button, which would have to wait for the provider. */
+  function discoverSoon(): void {
+    cancelDiscovery();
+    cancelDiscovery = systemClock.after(typingPause, () => void discoverModels());
+  }
 
   async function discoverModels(): Promise<void> {
     const asked = access.value;
     if (!asked) return;
+    cancelDiscovery();
     const discovery = latestDiscovery.renew();
-    const models = await store.discoverModels(asked);
-    const isSameProvider = access.value?.baseUrl === asked.baseUrl && access.value.apiKey === asked.apiKey;
-    if (!isOpen.isCurrent || !discovery.isCurrent || !isSameProvider) return;
+    isDiscovering.value = true;
+    const models = await store
+      .discoverModels(asked)
+      .finally(() => discovery.isCurrent && (isDiscovering.value = false));
+    if (!isOpen.isCurrent || !discovery.isCurrent) return;
     if (!models) {
       accessFault.value = {
         field: isAboutKey() ? 'apiKey' : 'baseUrl',
@@ -123,8 +146,12 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
   async function testConnection(): Promise<void> {
     const { protocolSelection: wireProtocol } = form;
     if (wireProtocol === 'auto' || !access.value || !testedModelId.value) return;
-    const isSound = await store.testConnection({ ...access.value, modelId: testedModelId.value, wireProtocol });
-    if (!isOpen.isCurrent) return;
+    const test = latestTest.renew();
+    isTesting.value = true;
+    const isSound = await store
+      .testConnection({ ...access.value, modelId: testedModelId.value, wireProtocol })
+      .finally(() => test.isCurrent && (isTesting.value = false));
+    if (!isOpen.isCurrent || !test.isCurrent) return;
     if (isSound) uiToast.success(t('modelProviders.connectionTestSucceeded'));
     else uiToast.error(reason(t('modelProviders.connectionTestFailed')));
   }
@@ -173,7 +200,10 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
     isRefused,
     access,
     canTest,
+    isDiscovering,
+    isTesting,
     discoverModels,
+    discoverSoon,
     forgetDismissed: () => dismissed.clear(),
     testConnection,
     save,
