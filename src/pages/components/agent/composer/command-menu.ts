@@ -33,14 +33,11 @@ export function useCommandMenu(newChatSelection: () => SelectionChoice | undefin
   }
 
   /** Agents tell some of their commands late: whoever looks for one then gets the new list, not none. */
-  watch(
-    () => [chat.composerCommands.status, chat.activeSessionKey],
-    ([status, session], [, formerSession]) => {
-      // A new chat that gets its session is the same chat.
-      if (formerSession !== undefined && session !== formerSession) isDismissed.value = true;
-      else if (status === 'idle' && !isDismissed.value) load();
-    },
-  );
+  watch([() => chat.composerCommands.status, () => chat.activeSessionKey], ([status, session], [, formerSession]) => {
+    // A new chat that gets its session is the same chat.
+    if (formerSession !== undefined && session !== formerSession) isDismissed.value = true;
+    else if (status === 'idle' && !isDismissed.value) load();
+  });
 
   /** Whether the key moved the choice. */
   function move(key: string): boolean {

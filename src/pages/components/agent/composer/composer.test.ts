@@ -150,6 +150,12 @@ describe('writing', () => {
     expect(options()).toEqual([]);
   });
 
+  it('takes a slash also while there is no model, and so no agent that has commands', async () => {
+    const { composer, write } = await openComposer({ suppliers: [] });
+    await write('/re');
+    expect(composer.find('.placeholder').exists()).toBe(false);
+  });
+
   it('begins behind a picked command, also when another page has been open meanwhile', async () => {
     const width = vi.spyOn(HTMLElement.prototype, 'offsetWidth', 'get').mockReturnValue(60);
     onTestFinished(() => width.mockRestore());
