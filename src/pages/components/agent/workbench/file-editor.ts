@@ -44,7 +44,9 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
     if (!answer.ok) uiToast.error(t('localCliChat.saveFileFailed'));
     else if (answer.data.status === 'unavailable') uiToast.error(t(fileReasonKey(answer.data.reason)));
     else {
-      drafts.write(path.value, undefined);
+      // On a slow disk he may have left the file, come back and written on.
+      const written = drafts.get(path.value)?.text ?? text;
+      drafts.write(path.value, written === text ? undefined : { text: written, base: text });
       show({ status: 'text', text });
       uiToast.success(t('localCliChat.fileSaved'));
       return true;

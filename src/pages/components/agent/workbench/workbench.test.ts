@@ -275,6 +275,27 @@ describe('a file', () => {
     expect(part('localCliFilePreview-content').text()).toContain('second');
   });
 
+  test('keeps what the user has written while it was being saved', async () => {
+    const { host, view, show, press } = await open({ '/work/a.ts': 'first', '/work/b.ts': '' });
+    const save = host.answers.saveLocalTextFile!;
+    const slow = Promise.withResolvers<void>();
+    host.answers.saveLocalTextFile = async (...asked) => {
+      const answer = await save(...asked);
+      await slow.promise;
+      return answer;
+    };
+    await show('/work/a.ts');
+    await press('Edit file');
+    await view.find('textarea').setValue('second');
+    await press('Save file');
+    await show('/work/b.ts');
+    await show('/work/a.ts');
+    await view.find('textarea').setValue('third');
+    slow.resolve();
+    await flushPromises();
+    expect(view.find('textarea').element.value).toBe('third');
+  });
+
   test('is never saved over what the user has not seen, and never costs him his text', async () => {
     const files: Record<string, string> = { '/work/a.md': 'first', '/work/b.md': 'other' };
     const { view, show, press, button, toasts } = await open(files);
