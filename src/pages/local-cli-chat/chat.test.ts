@@ -243,6 +243,29 @@ describe('sending', () => {
     expect(chat.activeEditor.value.text).toBe('first');
   });
 
+  test('of equal messages, those that no agent got are in the composer after the program was killed', async () => {
+    const { kept } = keepTexts();
+    const host = new FakeHost();
+    let now = Date.now();
+    host.clock = () => now;
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    const session = host.addSession('busy');
+    session.isRenumbered = true;
+    for (const operationId of ['1', '2', '3', '4']) host.submit(session, operationId, text('go on'));
+    now += 5000;
+    host.finish(session);
+    host.store(session);
+    await settled();
+    account.end();
+    host.end(session);
+
+    const { chat, shownTexts } = await open(host, { kept: kept(1) });
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect([shownTexts(), chat.activeEditor.value.text]).toEqual([['go on', 'go on'], 'go on\n\ngo on']);
+  });
+
   test('what a paired browser says in an incognito chat is not written down, also when that has ended', async () => {
     const { texts, kept } = keepTexts();
     const { host, chat } = await open(new FakeHost(), { kept: kept(1) });

@@ -93,8 +93,8 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
       const waiting = isKnown ? queue.find((item) => item.operationId === operationId) : undefined;
       if (currentTurn && isTurnOf(currentTurn, submission)) {
         const { startedAt = submission.submittedAt } = currentTurn;
-        // The clock may have been set back since the message has left; in the agent's store it is found by its time.
-        if (startedAt < submission.submittedAt) message.submission = { ...submission, submittedAt: startedAt };
+        // In the agent's store it is found by its time, which equal ones before it do not have.
+        message.submission = { ...submission, submittedAt: startedAt };
         conversations.see(operationId, session, true);
       } else if (waiting) conversations.see(operationId, session, false, waiting);
     }

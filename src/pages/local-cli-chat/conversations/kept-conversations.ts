@@ -6,6 +6,7 @@ import type { KeptText } from '../bridge-calls.ts';
 import { sameSession, sessionKeyOf } from '../keys.ts';
 import { runtimeOf } from '../mirror.ts';
 import { emptyComposerEditor, type ComposerEditor } from '../records.ts';
+import { afterStartOf } from '../timeline/timeline.ts';
 import { applyEditorText, contentOf } from './composer-editor.ts';
 import { Conversation, type LeftMessage } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
@@ -92,8 +93,14 @@ export function keepConversations({
 
   /** The page knows a message first, also when it has returned, and the host's queue knows it after a reload too. */
   function waitingIn(conversation: Conversation): LeftMessage[] {
-    const queue = (runtimeOf(snapshot.value, conversation.session.value)?.queue ?? []).filter(
+    const runtime = runtimeOf(snapshot.value, conversation.session.value);
+    const queue = (runtime?.queue ?? []).filter(
       ({ operationId }) => conversations.messages.value.get(operationId)?.outcome !== 'failed',
+    );
+    // The turn before them may have the same text, and must not be taken for theirs.
+    const earliest = afterStartOf(runtime?.currentTurn);
+    const times = new Map(
+      queue.map(({ operationId, enqueuedAt }) => [operationId, enqueuedAt > earliest ? enqueuedAt : earliest]),
     );
     const waiting = [
       ...[...left.values()].filter((message) => message.conversation === conversation),
@@ -112,7 +119,10 @@ export function keepConversations({
           content: { ...content, text },
         })),
     ];
-    return [...new Map(waiting.map((message) => [message.operationId, message])).values()];
+    return [...new Map(waiting.map((message) => [message.operationId, message])).values()].map((message) => ({
+      ...message,
+      submittedAt: times.get(message.operationId) ?? message.submittedAt,
+    }));
   }
 
   function conversationAt(place: string): Conversation {

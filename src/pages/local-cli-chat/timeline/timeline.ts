@@ -98,6 +98,10 @@ export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
 export const isSince = (time: string | undefined, submittedAt: string): boolean =>
   Date.parse(time ?? '') > Date.parse(submittedAt) - 1000;
 
+/** Only later turns are since then, also when the agent's store lets this one begin a moment later. */
+export const afterStartOf = (turn: UnifiedTurn | undefined): string =>
+  turn?.startedAt ? new Date(Date.parse(turn.startedAt) + 2000).toISOString() : '';
+
 const normalized = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
 function totalsOf(turns: readonly UnifiedTurn[]): { added: number; removed: number } {
