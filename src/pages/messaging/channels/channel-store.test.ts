@@ -7,6 +7,7 @@ import { grantFor, reply, startTestPage } from '#pages/auth/testing.ts';
 import { endAccount } from '#pages/kit/account-scope.ts';
 import { installWritingWatch } from '#pages/kit/controls/index.ts';
 import type { Channel, ChannelMember, ChannelMessage } from '../records.ts';
+import { useUploadStore } from '../writing/upload-store.ts';
 import { useChannelStore } from './channel-store.ts';
 
 const channel = (id: string, more: Partial<Channel> = {}): Channel => ({
@@ -212,10 +213,10 @@ it('what one account was told never reaches the next', async () => {
 
 it('what is written in a channel or thread is there again after a reload, and is not sent twice', async () => {
   const { service, requests } = open();
-  const files = new Map<string, string>();
+  const texts = new Map<string, string>();
   const keptText = {
-    read: async (account: string) => files.get(account) ?? null,
-    write: async ({ accountId, text }: { accountId: string; text: string }) => void files.set(accountId, text),
+    read: async (account: string) => texts.get(account) ?? null,
+    write: async ({ accountId, text }: { accountId: string; text: string }) => void texts.set(accountId, text),
   };
   vi.stubGlobal('varlune', { ...window.varlune, keptText });
   service['POST /api/auth/token'] = () => grantFor('ann');
@@ -237,7 +238,7 @@ it('what is written in a channel or thread is there again after a reload, and is
   void draft.send(async () => true);
   const isPosted = () => requests.find(({ method, path }) => method === 'POST' && path === '/api/app/message');
   const { clientRequestId } = JSON.parse((await vi.waitUntil(isPosted)).body) as { clientRequestId: string };
-  await vi.waitUntil(() => files.get('ann')?.includes(clientRequestId));
+  await vi.waitUntil(() => texts.get('ann')?.includes(clientRequestId));
 
   const after = await load();
   const restored = after.draftAt(place);
@@ -245,9 +246,13 @@ it('what is written in a channel or thread is there again after a reload, and is
   expect(restored.mentions.value.agents).toEqual([{ id: 'w', name: 'Writer' }]);
   expect(after.draftAt(thread).text.value).toBe('a reply');
 
-  // The message had arrived after all.
-  const sent = message('a', 2, { content: 'Hello @Writer', clientRequestId });
+  // The message had arrived after all, with the file that was attached then.
+  const uploads = useUploadStore();
+  const files = ['early', 'late'].map((id) => ({ id, filename: id, mimeType: 'text/plain', sizeBytes: 1 }));
+  uploads.restoreCompletedUploads('a', files);
+  const sent = message('a', 2, { content: 'Hello @Writer', clientRequestId, attachments: ['early'] });
   service['GET /api/app/message'] = () => ({ items: [sent], hasMore: false });
   await after.openChannel('a');
   expect([restored.text.value, after.draftAt(thread).text.value]).toEqual(['', 'a reply']);
+  expect(uploads.getChannelUploads('a')).toMatchObject([{ attachmentId: 'late' }]);
 });

@@ -17,6 +17,7 @@ import { readTraceIds, traceIdsForReceivedMessage } from '../trace-ids.ts';
 import { createTraceReporter } from '../trace-reporter.ts';
 import type { Enclosures } from '../writing/draft.ts';
 import { keepDrafts } from '../writing/kept-drafts.ts';
+import { useUploadStore } from '../writing/upload-store.ts';
 import { channelApi, ofChannel } from './channel-api.ts';
 import { createChannelMembers } from './channel-members.ts';
 import { inOrder } from './channel-order.ts';
@@ -43,6 +44,7 @@ export const useChannelStore = defineStore('channel', () => {
         },
       },
       account,
+      (message) => useUploadStore().dropSent(message),
     ),
   );
   keepDrafts(conversations);

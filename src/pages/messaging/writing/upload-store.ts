@@ -5,6 +5,7 @@ import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
+import type { ChannelMessage } from '../records.ts';
 import { attachmentApi } from './attachment-api.ts';
 import { keepUploads } from './kept-uploads.ts';
 
@@ -118,6 +119,13 @@ export const useUploadStore = defineStore('upload', () => {
   }
   setInterval(cleanupOldTasks, sweepInterval);
 
+  /** The service has them with a message. */
+  function dropSent({ attachments }: Pick<ChannelMessage, 'attachments'>): void {
+    const sent = attachments?.map((file) => (typeof file === 'string' ? file : file.attachmentId)) ?? [];
+    if (sent.length === 0) return;
+    for (const place of uploadTasks.keys()) keepOnly(place, ({ attachmentId = '' }) => !sent.includes(attachmentId));
+  }
+
   /** Those of a message that was kept. False, and nothing changes, when one of them is unusable. */
   function restoreCompletedUploads(channelId: string, attachments: readonly CompletedUpload[]): boolean {
     const isUsable = attachments.every(
@@ -161,6 +169,7 @@ export const useUploadStore = defineStore('upload', () => {
     removeTask: (channelId: string, localId: string) => void keepOnly(channelId, (task) => task.localId !== localId),
     cleanupOldTasks,
     clearChannelTasks,
+    dropSent,
     restoreCompletedUploads,
   };
 });
