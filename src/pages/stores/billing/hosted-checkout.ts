@@ -151,7 +151,7 @@ export function createHostedCheckout<Plan extends Offer>(ports: CheckoutPorts<Pl
 
   /** For every push about payments or the plan, and after each lost connection. Never fails: the next one will do. */
   async function look(paymentRecordId?: string): Promise<void> {
-    const looking = order ? order.look() : lookForPurchase(paymentRecordId);
+    const looking = Promise.allSettled([order?.look()]).then(() => lookForPurchase(paymentRecordId));
     await Promise.allSettled([looking, ...ports.pages.read().map(lookAfter)]);
   }
 
@@ -165,13 +165,13 @@ export function createHostedCheckout<Plan extends Offer>(ports: CheckoutPorts<Pl
     if (status === 'succeeded') ports.onPaid(plan, false);
   }
 
-  /** Something was paid while the payment page is being prepared: the plan, it may be, in another place. */
+  /** The plan may have been paid in another place: then nobody must be asked to pay it here. */
   async function lookForPurchase(paymentRecordId?: string): Promise<void> {
-    const { plan, state } = checkout.value ?? {};
     const attempt = allOf(account, attempts.ticket());
-    if (!plan || state !== 'starting' || !paymentRecordId || !attempt.isCurrent) return;
-    if (!(await ports.isOnPlan(plan.planType)) || !attempt.isCurrent || order) return;
+    if (!isOpen() || !attempt.isCurrent) return;
+    if (!(await ports.isOnPlan(checkout.value!.plan.planType)) || !isOpen() || !attempt.isCurrent) return;
     attempts.renew();
+    order?.end();
     settle('succeeded', paymentRecordId);
   }
 
