@@ -49,6 +49,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   /** How high the view was then. */
   let knownHeight = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
+  let arriving: ReturnType<typeof setTimeout> | undefined;
   /** Text is being marked, or is about to be. */
   let isHeld = false;
   /** Whose turns are shown: when the view goes for a new chat, that one is active already. */
@@ -77,13 +78,17 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     knownTop = element.scrollTop;
   }
 
-  function returnTo({ turnId, offset, wasAtEnd }: ReadingPlace, element: HTMLElement): void {
+  function returnTo(left: ReadingPlace, element: HTMLElement): void {
+    const { turnId, offset, wasAtEnd } = left;
     const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
     // It may still be on its way, or have left the history.
     element.scrollTop = turn ? turn.offsetTop + Math.min(offset, turn.offsetHeight) : element.scrollHeight;
     following.value = isNearEnd(element);
     // A long turn takes some frames to reach its height; until then any place in it seems to be the end.
     if (turn && wasAtEnd && following.value) aim('end');
+    clearTimeout(arriving);
+    // In a narrower view the same text lies further down: only the browser finds it there.
+    if (turn && turn.offsetHeight > offset) arriving = setTimeout(() => target === left && aim(undefined), REST_MS);
   }
 
   function lastWords(): LastWords | undefined {
@@ -236,6 +241,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   onScopeDispose(() => {
     observer.disconnect();
     clearTimeout(moving);
+    clearTimeout(arriving);
   });
 
   return {
