@@ -93,8 +93,16 @@ const extensions: TokenizerExtension[] = [
 
 const LONGEST_DEFINITION = 4096;
 
+const cjkPunctuation = /[，。、；：！？（）《》〈〉「」『』【】“”‘’]/;
+
 /** `false` leaves the matter to the general rule. */
 const tokenizer: TokenizerObject = {
+  /** Chinese goes on without a space behind an address. */
+  url(source) {
+    const [address = ''] = this.rules.inline.url.exec(source) ?? [];
+    const end = address.search(cjkPunctuation);
+    return end > 0 ? this.url(source.slice(0, end)) : false;
+  },
   /** Markup is shown as written, so that it changes nothing for the text behind it. */
   tag(source) {
     const [raw] = this.rules.inline.tag.exec(source) ?? [];

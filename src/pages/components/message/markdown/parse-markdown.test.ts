@@ -22,6 +22,7 @@ describe('markdown becomes blocks', () => {
     ['x <b class="x">word</b>', { type: 'text', text: 'x ' }],
     ['<BR/> x', { type: 'lineBreak' }],
     ['A &amp; B &lt;c&gt;', { type: 'text', text: 'A & B <c>' }],
+    ['https://a.b/中文，然后（https://c.d）。', { type: 'link', href: 'https://a.b/中文' }],
     [
       ':codex-file-citation{path="/tmp/out/report.pdf" purpose="output"}',
       { type: 'link', href: '/tmp/out/report.pdf', fileCitation: true, children: [{ text: 'report.pdf' }] },
