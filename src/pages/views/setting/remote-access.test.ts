@@ -67,6 +67,15 @@ async function openSettings(initial: Partial<RemoteAccessState> = {}) {
   return { view, part, press, news, confirm, host, held, tell: () => tell() };
 }
 
+it('the press that brings the window to the front is not lost to the refresh that follows', async () => {
+  const { part, host } = await openSettings();
+  window.dispatchEvent(new Event('focus'));
+  await flushPromises();
+  expect([host.getState.mock.calls.length, part('add').attributes('disabled')]).toEqual([1, undefined]);
+  await vi.advanceTimersByTimeAsync(300);
+  expect(host.getState).toHaveBeenCalledTimes(2);
+});
+
 it('a code lasts three minutes at most, whatever its date says, and tells when it ends', async () => {
   const { view, part, press, held } = await openSettings();
   held.expiresInMs = 600_000;
