@@ -83,7 +83,8 @@ test('links in a file and a dropped file leave the running turn alone', async ()
   const session = await page.context().newCDPSession(page);
   const data = { items: [], files: [join(project, 'page.html')], dragOperationsMask: 1 };
   const dropAt = async (x: number): Promise<void> => {
-    await session.send('Input.dispatchDragEvent', { type: 'dragEnter', x: 100, y: 500, data });
+    await page.mouse.move(0, 0);
+    await session.send('Input.dispatchDragEvent', { type: 'dragEnter', x, y: 500, data });
     await workbench.part('localCliWorkspaceComposer-dropOverlay').waitFor();
     for (const type of ['dragOver', 'drop'] as const)
       await session.send('Input.dispatchDragEvent', { type, x, y: 500, data });
