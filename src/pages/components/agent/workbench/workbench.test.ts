@@ -118,6 +118,7 @@ describe('the tree', () => {
       return list(input, order);
     };
     await locate('src/app.ts');
+    expect(view.text()).toContain('Loading preview');
     await press('b.ts');
     slow.resolve();
     await flushPromises();
