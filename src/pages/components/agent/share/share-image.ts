@@ -12,11 +12,10 @@ const heldFonts = new Map<string, Promise<FontFace>>();
 /** The element as it is drawn, as a PNG. */
 export async function renderShareImage(element: HTMLElement): Promise<Uint8Array> {
   await document.fonts?.ready;
-  await waitForImages(element);
   // Diagrams, and pictures from the disk, come after the words.
   while (element.querySelector('[aria-busy="true"]')) {
-    await delay(50);
     await waitForImages(element);
+    await delay(50);
   }
   await waitForImages(element);
   const { offsetWidth: width, offsetHeight: height } = element;
