@@ -1,4 +1,5 @@
 import { reactive } from 'vue';
+import { remoteChat } from '#app-shared/messages/en.json';
 import type { InteractionResponse } from '#shared-types/local-cli-chat/messages.ts';
 import {
   businessCodecs,
@@ -27,6 +28,15 @@ interface Pairing {
   link: string;
   keys: RemoteKeys;
 }
+
+const texts: Readonly<Record<string, string>> = remoteChat.errors;
+/** Why a connection has ended, as the texts name it. */
+const ENDINGS: Readonly<Record<string, string>> = {
+  connection_lost: 'relay_unavailable',
+  route_changed: 'computer_offline',
+  revoked: 'remote_authorization_revoked',
+  protocol_error: 'protocol_version_unsupported',
+};
 
 /** The sessions of the paired computer, one of them open. */
 export function useRemoteChat() {
@@ -150,7 +160,12 @@ export function useRemoteChat() {
       : { draftId: (await ask('createDraftSession', { ...operation(), ...choice, permissionMode: 'ask' })).draftId };
     const contents = await Promise.all(files.map(async (file) => [file.name, await file.bytes()] as const));
     const resourceIds = files.length > 0 ? await browser.upload(target, contents) : [];
-    const sent = await ask('submitMessage', { ...operation(), ...target, text, resourceIds });
+    const sent = await ask('submitMessage', { ...operation(), ...target, text, resourceIds }).catch(
+      ({ message }: Error) => {
+        // With the connection the answer is lost, and perhaps not the message.
+        throw new Error(Object.hasOwn(ENDINGS, message) ? 'operation_result_unknown' : message);
+      },
+    );
     if (sent.status === 'acceptance_unknown') throw new Error(sent.error.message);
     // It is sent, also when its history cannot be read yet: the end of the turn reads it again.
     if (!open && !state.open) await openSession(sent.session).catch(() => {});
@@ -179,7 +194,8 @@ export function useRemoteChat() {
         await deed(...input);
         return true;
       } catch (failure) {
-        state.problem = (failure as Error).message;
+        const { message } = failure as Error;
+        state.problem = texts[ENDINGS[message] ?? message] ?? message;
         return false;
       }
     };
