@@ -211,6 +211,22 @@ it('what one account was told never reaches the next', async () => {
   expect([store.channels, store.currentChannelId, store.currentMessages, store.loading]).toEqual([[], null, [], false]);
 });
 
+it('a first message whose answer was lost is known again where it was written', async () => {
+  const { store } = open();
+  const { text, attempt, send } = store.draftAt({ channelId: '' });
+  text.value = 'Hello';
+  await expect(
+    send(
+      async () => true,
+      {},
+      () => Promise.reject(new Error('no answer')),
+    ),
+  ).rejects.toThrow();
+  text.value = 'Hello and good morning';
+  store.handleReceiveMessage(message('a', 1, { content: 'Hello', clientRequestId: attempt.value!.clientRequestId }));
+  expect(text.value).toBe('and good morning');
+});
+
 it('what is written in a channel or thread is there again after a reload, and is not sent twice', async () => {
   const { service, requests } = open();
   const texts = new Map<string, string>();
