@@ -344,6 +344,20 @@ describe('an Enter that comes before the model is settled', () => {
   });
 });
 
+it('a first message that fails leaves the keyboard where the user has gone meanwhile', async () => {
+  const failure = Promise.withResolvers<ReturnType<typeof errorResult>>();
+  const host = new FakeHost();
+  host.answers.submitMessage = () => failure.promise;
+  const { write, press, field } = await openComposer({ host });
+  await write('hello');
+  await press('Enter');
+  const other = document.body.appendChild(document.createElement('input'));
+  other.focus();
+  failure.resolve(errorResult('vendor_unavailable'));
+  await flushPromises();
+  expect([field().element.value, document.activeElement]).toEqual(['hello', other]);
+});
+
 it('a model that is chosen while the first message leaves is for the next one, which waits for it', async () => {
   const host = new FakeHost((name) => name === 'submitMessage');
   const changed: unknown[] = [];
