@@ -3,6 +3,8 @@ import { type Clock, systemClock } from '#app-shared/base/clock.ts';
 import { Emitter } from '#app-shared/base/emitter.ts';
 import { errorCode } from './errors.ts';
 
+/** What is told earlier finds no page that could say it. */
+const START_MS = 10_000;
 const PERIOD_MS = 60_000;
 /** A user who goes on without space is told again after so long. */
 const SILENCE_MS = 10 * 60_000;
@@ -28,8 +30,11 @@ export function watchDiskSpace(folder: string, onFull: () => void, clock: Clock 
     const space = await statfs(folder).catch(() => undefined);
     if (space && space.bavail * space.bsize < LEAST_FREE_BYTES) tell();
   };
-  let cancel = clock.after(PERIOD_MS, look);
-  const unsubscribe = failures.on(tell);
+  let unsubscribe = (): void => {};
+  let cancel = clock.after(START_MS, () => {
+    unsubscribe = failures.on(tell);
+    return look();
+  });
   return () => {
     cancel();
     unsubscribe();
