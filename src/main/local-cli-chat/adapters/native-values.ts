@@ -37,6 +37,11 @@ function millisecondsIn(value: unknown): number {
 /** The title that an agent gives a session, as lists show it. Empty when there is nothing to show. */
 export const normalizeSessionTitle = (title: string): string => cutGraphemes(title.replace(/\s+/g, ' ').trim(), 255);
 
+const interruptMarkers = ['[Request interrupted by user]', '[Request interrupted by user for tool use]'];
+
+/** What the agents write into the conversation when the user stops them. */
+export const isInterruptMarkerText = (text: string): boolean => interruptMarkers.includes(text.trim());
+
 /** With what a tool is going to be called. */
 export const toolInputText = (input: JsonObject): string | undefined =>
   Object.keys(input).length > 0 ? JSON.stringify(input, null, 2) : undefined;

@@ -1,6 +1,6 @@
 /** Of a long conversation the reader sees the end first, and what stands before it when he goes back. */
 import { isObject, type JsonObject } from '../../kit/json.ts';
-import { isInterruptMarkerText } from '../adapters/unified/content-items.ts';
+import { isInterruptMarkerText } from '../adapters/native-values.ts';
 import { isEndOfAnswer, isMainChain, isToolResultMessage, uuidOf } from './claude/claude-transcript.ts';
 import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude/claude-user-prompts.ts';
 

@@ -3,6 +3,7 @@ import { isClaudeResultErrorSubtype } from '#shared-types/local-cli-chat/native-
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import { isObject, type JsonObject, listIn, objectIn, textIn } from '../../../kit/json.ts';
 import { membersIn, withValues } from '../../../kit/json-members.ts';
+import { isInterruptMarkerText } from '../native-values.ts';
 
 /**
  * Claude Code repeats whole files, and whatever data an MCP server has sent, beside the results of its tools. Nobody
@@ -184,11 +185,12 @@ function toolResults(message: JsonObject, native: unknown): ClaudeToolResult[] {
 
 /** The user has stopped the tool, or refused to let it run. */
 const wasRejected =
-  /^(?:The user doesn't want to proceed with this tool use\.|(?:(?:Permission denied|Confirmation declined) by the user|\[Request interrupted by user(?: for tool use)?\])$)/;
+  /^(?:The user doesn't want to proceed with this tool use\.|(?:Permission denied|Confirmation declined) by the user$)/;
 
 export function claudeToolResultStatus({ isError, content }: ClaudeToolResult): 'completed' | 'failed' | 'cancelled' {
   if (!isError) return 'completed';
-  return typeof content === 'string' && wasRejected.test(content) ? 'cancelled' : 'failed';
+  if (typeof content !== 'string') return 'failed';
+  return wasRejected.test(content) || isInterruptMarkerText(content) ? 'cancelled' : 'failed';
 }
 
 /** Tells how many lines there are, and leaves them out: a new file may be long. */

@@ -6,7 +6,7 @@ import { isObject, isText, type JsonObject, listIn, objectIn, textIn } from '../
 import type { ResolveSkillDisplayName } from '../claude/claude-skill-identity.ts';
 import { normalizeErrorReport } from './errors.ts';
 import type { ResolveInlineMedia, ResolveResource } from './local-resources.ts';
-import { countIn, present } from '../native-values.ts';
+import { countIn, isInterruptMarkerText, present } from '../native-values.ts';
 import { truncateToByteBudget } from './public-text-budget.ts';
 
 /** Where the host looks up what an agent only names. */
@@ -64,11 +64,6 @@ export function retryNotice(turnId: string, details: RetryDetails): ContentItemO
 }
 
 // ---- Messages ----
-
-const interruptMarkers = ['[Request interrupted by user]', '[Request interrupted by user for tool use]'];
-
-/** What the agents write into the conversation when the user stops them. */
-export const isInterruptMarkerText = (text: string): boolean => interruptMarkers.includes(text.trim());
 
 export const assistantParts = (text: unknown): MessagePart[] =>
   isText(text) && !isInterruptMarkerText(text) ? [{ type: 'text', text }] : [];

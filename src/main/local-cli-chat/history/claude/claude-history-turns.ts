@@ -7,9 +7,9 @@ import {
   parseLocalCommandOutput,
   parseLocalSlashCommand,
 } from '../../adapters/unified/claude/claude-local-commands.ts';
-import { isInterruptMarkerText, type ItemResolvers, toolResultText } from '../../adapters/unified/content-items.ts';
+import { type ItemResolvers, toolResultText } from '../../adapters/unified/content-items.ts';
 import { compactionOf } from '../../adapters/unified/context-usage.ts';
-import { timeIn } from '../../adapters/native-values.ts';
+import { isInterruptMarkerText, timeIn } from '../../adapters/native-values.ts';
 import { createPace } from '../pacing.ts';
 import type { SessionIndexEntry } from '../session-entry.ts';
 import { durationAssistantUuid } from './claude-history-timing.ts';

@@ -4,6 +4,7 @@ import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ContentItemOf, ItemStatus, TurnOrigin, UnifiedContentItem } from '#shared-types/local-cli-chat/turns.ts';
 import { type ClaudeToolResult, claudeToolResultStatus } from '../../claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, textIn } from '../../../../kit/json.ts';
+import { isInterruptMarkerText } from '../../native-values.ts';
 import { convertClaudeBlockWithProjections } from './claude-content.ts';
 import {
   type ClaudeErrorEvidence,
@@ -21,7 +22,6 @@ import { ClaudeMessageBlockLedger } from './claude-message-block-ledger.ts';
 import {
   hasFinalAssistantAnswer,
   hasPublicContent,
-  isInterruptMarkerText,
   type ItemConversionContext,
   type ItemResolvers,
   publicText,

@@ -6,14 +6,21 @@ import { sha256Hex } from '../../../../kit/hash.ts';
 import { isObject, isText, type JsonObject, objectIn, textIn } from '../../../../kit/json.ts';
 import { codexItemStatus, convertCodexThreadItemWithProjections, planSteps } from './codex-content.ts';
 import { codexErrorReport, codexRetryDetails } from './codex-errors.ts';
-import { isInterruptMarkerText, type ItemResolvers, retryNotice, toolResultText } from '../content-items.ts';
+import { type ItemResolvers, retryNotice, toolResultText } from '../content-items.ts';
 import {
   isGatewayQuotaMessage,
   isSubscriptionLimitMessage,
   normalizeErrorReport,
   vendorUnavailableError,
 } from '../errors.ts';
-import { countIn, normalizeSessionTitle, present, timeIn, timeOfMillisecondsIn } from '../../native-values.ts';
+import {
+  countIn,
+  isInterruptMarkerText,
+  normalizeSessionTitle,
+  present,
+  timeIn,
+  timeOfMillisecondsIn,
+} from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import { redactErrorText } from '../redact-error-text.ts';
 import type { ConvertedInput, TurnCompletion, TurnEvidence } from '../runtime-inputs.ts';
