@@ -264,8 +264,11 @@ describe('files', () => {
     await chat.reconcileSnapshot();
 
     const files = [new File(['x'], 'shot.png'), new File(['x'], 'report.pdf')];
+    composer.get('button').element.focus();
     await composer.get('textarea').trigger('paste', { clipboardData: { files } });
+    await flushPromises();
     expect(chat.activeEditor.pendingFiles.map(({ file }) => file.name)).toEqual(['shot.png']);
+    expect(document.activeElement).toBe(composer.get('textarea').element);
     expect(composer.get('[role="alert"]').text()).toContain('Regular files are not supported');
     await write('without the report');
     await press('Enter');
