@@ -23,6 +23,8 @@ export function useProductResources() {
   watch(
     () => chat.activeSessionKey,
     () => (products.value = undefined),
+    // Else the selection of the next session is looked for among them.
+    { flush: 'sync' },
   );
   watch([() => chat.activeSessionKey, fileWork, isOpening], () => (isOpening.value ? loads.renew() : reload()), {
     immediate: true,
