@@ -7,6 +7,7 @@ import {
   type RemoteOperation,
   type RemoteResult,
 } from '#shared-types/local-cli-chat/remote-operations.ts';
+import { remoteRelayLimits } from '#shared-types/local-cli-chat/remote-relay.ts';
 import type {
   RemoteEvent,
   RemoteInteractionRequest,
@@ -155,11 +156,16 @@ export function useRemoteChat() {
     choice: { supplierId: string; modelId: string; projectId?: string },
   ): Promise<void> {
     const { open } = state;
+    if (files.some(({ size }) => size > remoteRelayLimits.uploadFileBytes)) throw new Error('payload_too_large');
     const target = open
       ? { session: open }
       : { draftId: (await ask('createDraftSession', { ...operation(), ...choice, permissionMode: 'ask' })).draftId };
-    const contents = await Promise.all(files.map(async (file) => [file.name, await file.bytes()] as const));
-    const resourceIds = files.length > 0 ? await browser.upload(target, contents) : [];
+    const resourceIds: string[] = [];
+    // All of them may be more than the computer takes at once.
+    for (const file of files) {
+      const name = file.name.replace(/[\\/\p{Cc}]/gu, '_');
+      resourceIds.push(...(await browser.upload(target, [[name, await file.bytes()]])));
+    }
     const sent = await ask('submitMessage', { ...operation(), ...target, text, resourceIds }).catch(
       ({ message }: Error) => {
         // With the connection the answer is lost, and perhaps not the message.
