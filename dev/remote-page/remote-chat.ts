@@ -39,6 +39,16 @@ const ENDINGS: Readonly<Record<string, string>> = {
   protocol_error: 'protocol_version_unsupported',
 };
 
+function findFile(place: unknown, resourceId: string): RemoteResource | undefined {
+  if (typeof place !== 'object' || place === null) return undefined;
+  if ('resourceId' in place && place.resourceId === resourceId) return place as RemoteResource;
+  for (const part of Object.values(place)) {
+    const found = findFile(part, resourceId);
+    if (found) return found;
+  }
+  return undefined;
+}
+
 /** The sessions of the paired computer, one of them open. */
 export function useRemoteChat() {
   const state = reactive({
@@ -185,8 +195,16 @@ export function useRemoteChat() {
     await ask('cancelTurn', { ...operation(), session, runtimeInstanceId, turnId: currentTurn!.turnId });
   }
 
-  async function download({ name, capability }: RemoteResource): Promise<void> {
-    const url = URL.createObjectURL(new Blob([await browser.download(capability!)]));
+  async function download({ resourceId, name, capability }: RemoteResource): Promise<void> {
+    const content = await browser.download(capability!).catch(async (failure: Error) => {
+      if (failure.message !== 'resource_expired') throw failure;
+      // What was shown some minutes ago opens no file any more.
+      await readTurns();
+      const renewed = findFile(state.turns, resourceId)?.capability;
+      if (!renewed) throw failure;
+      return browser.download(renewed);
+    });
+    const url = URL.createObjectURL(new Blob([content]));
     Object.assign(document.createElement('a'), { href: url, download: name }).click();
     setTimeout(() => URL.revokeObjectURL(url), 10_000);
   }
