@@ -238,6 +238,16 @@ test('the link that the settings show opens a page for the chats in another brow
   await remote.getByRole('button', { name: 'Allow', exact: true }).click();
   await remote.getByText('Done from the page.', { exact: true }).waitFor();
 
+  // Of what an agent says unasked, its store and its process tell under two names.
+  await remote.getByLabel('Message').fill('bg: sleep 1\nsay: It runs.');
+  await remote.getByLabel('Message').press('Enter');
+  const unasked = remote.getByText('The background task has ended.');
+  await unasked.first().waitFor();
+  await remote.reload();
+  await remote.getByRole('navigation').getByRole('button').nth(1).click();
+  await remote.getByText('It runs.', { exact: true }).waitFor();
+  expect(await unasked.count()).toBe(1);
+
   await workbench.part('remoteAccessSettings-device', { hasText: 'Linux' }).getByRole('button').click();
   await page.getByRole('dialog').getByRole('button', { name: 'Revoke', exact: true }).click();
   await remote.getByText('This browser has no access any more.').waitFor();
