@@ -27,7 +27,7 @@ function createWorld(): World {
   const seen = new Set<string>();
 
   function openChat() {
-    const keep = (at: string, text: string) => void (text === '' ? kept.delete(at) : kept.set(at, text));
+    const keep = (at: string, text: string) => (text === '' ? kept.delete(at) : kept.set(at, text));
     const opened = createAccountChat({
       ...quietPorts(link),
       clock,
