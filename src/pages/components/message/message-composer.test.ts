@@ -2,6 +2,7 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
+import { UiDialog } from '#pages/kit/controls/index.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
@@ -66,6 +67,20 @@ async function openComposer(props: Partial<InstanceType<typeof MessageComposer>[
   const toasts = (): string[] => useUiFeedbackStore().toasts.map(({ message }) => message);
   return { ...page, composer, field, write, press, posts, toasts };
 }
+
+it('leaves the keyboard in a dialog that has been opened over it', async () => {
+  const { composer, field } = await openComposer();
+  composer.vm.offerFocus();
+  await flushPromises();
+  expect(document.activeElement).toBe(field.element);
+  mount(UiDialog, { props: { open: true, title: 'Settings' }, slots: { default: '<input>' }, attachTo: document.body });
+  await flushPromises();
+  const input = document.querySelector('input')!;
+  input.focus();
+  composer.vm.offerFocus();
+  await flushPromises();
+  expect(document.activeElement).toBe(input);
+});
 
 describe('sending', () => {
   it('goes to where the message was written, and leaves what is written elsewhere', async () => {

@@ -21,6 +21,12 @@ export function isTopmostModal(modal: Modal): boolean {
   return uppermost() === modal && (!holder || holder === dialog);
 }
 
+/** Whether a dialog is open over it. */
+export function isBehindModal(element: Element): boolean {
+  const dialog = uppermost()?.dialog.value;
+  return Boolean(dialog && !dialog.contains(element));
+}
+
 /** On the highest level, and there the one that was opened last. */
 const uppermost = (): Modal | undefined => openModals.toSorted((one, other) => levelOf(one) - levelOf(other)).at(-1);
 
