@@ -6,6 +6,7 @@ import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { DirectoryEntry, DirectoryListing, SessionRef } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
+import { useLostFiles } from './lost-files.ts';
 import { pathReferenceSegments } from './path-reference.ts';
 import { fileReasonKey } from './reasons.ts';
 import type { LocationRequest } from './workbench-requests.ts';
@@ -35,7 +36,12 @@ export function useFileTree(session: SessionRef) {
   const childrenOf = (folder?: TreeNode): readonly TreeNode[] => listings.get(folder?.path ?? TOP) ?? [];
   const isOpen = ({ path }: TreeNode): boolean => openFolders.has(path);
   const withOpenChildren = (node: TreeNode): TreeNode[] =>
-    isOpen(node) ? [node, ...childrenOf(node).flatMap(withOpenChildren)] : [node];
+    isOpen(node) ? [node, ...rowsIn(node).flatMap(withOpenChildren)] : [node];
+  const lostFiles = useLostFiles((folder) => listings.get(folder?.path ?? TOP));
+  function rowsIn(folder: TreeNode): readonly TreeNode[] {
+    const lost = lostFiles.value.flatMap((file) => (file.folder.path === folder.path ? file.row : []));
+    return [...childrenOf(folder).filter(({ path }) => lost.every((row) => row.path !== path)), ...lost];
+  }
   const nodes = computed(() => childrenOf().flatMap(withOpenChildren));
 
   async function list(folder?: TreeNode, targetResourceId?: string): Promise<DirectoryListing | undefined> {

@@ -8,6 +8,7 @@ import {
   type ResourceDescriptor,
   succeeded,
 } from '#shared-types/local-cli-chat/codecs.ts';
+import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import LocalCliFileWorkbench from './LocalCliFileWorkbench.vue';
 
@@ -106,6 +107,25 @@ describe('the tree', () => {
     expect(view.find('[role="treeitem"][aria-selected="true"]').text()).toBe('app.ts');
     expect(view.emitted('preview-resource')).toEqual([
       [{ resource: resourceOf('/work/src/app.ts'), line: 12, sourceGroup: 'workingDirectory' }],
+    ]);
+  });
+
+  test('keeps a file that is gone as long as the user has unsaved text in it', async () => {
+    const files: Record<string, string> = { '/work/sub/a.ts': 'first', '/work/z': '' };
+    const { host, view, set, show, press, rows } = await open(files);
+    await useLocalCliChatStore().selectSession({ session: host.addSession('in /work').ref });
+    await show('/work/sub/a.ts');
+    await press('Edit file');
+    await view.find('textarea').setValue('mine');
+    delete files['/work/sub/a.ts'];
+    await set({ refreshRevision: 1 });
+    expect(rows()).toEqual(['work', 'z', 'sub/a.ts']);
+    await press('sub/a.ts');
+    const [[request]] = view.emitted('preview-resource') as [[{ resource: ResourceDescriptor }]];
+    await set({ previewRequest: request });
+    expect([view.find('textarea').element.value, view.text()]).toEqual([
+      'mine',
+      expect.stringContaining('This resource no longer exists.'),
     ]);
   });
 
