@@ -235,6 +235,22 @@ test('of several scheduled prompts the one that has run is known after its end',
   ]);
 });
 
+test.each([true, false])('scheduled prompts that were due together have all run (live: %s)', (isLive) => {
+  const { projector, read, summary } = session(isLive);
+  const prompts = ['Water the plants', 'Call home'];
+  for (const prompt of prompts) {
+    const job = { prompt, cron: '0 9 1 1 *', recurring: false };
+    read(calls([prompt, 'CronCreate', job]), returns(prompt, { id: prompt }));
+  }
+  const content = prompts.join('\n');
+  const result = { type: 'result', subtype: 'success', result: 'Done' };
+  if (isLive) projector.noteScheduledRun(content, classifyClaudeEvent(result) as ClaudeEventOf<'result'>);
+  else read({ type: 'user', timestamp, isMeta: true, promptSource: 'sdk', message: { content } }, result);
+  expect(summary().backgroundTasks).toMatchObject(
+    prompts.map((title) => ({ title, status: 'completed', runCount: 1 })),
+  );
+});
+
 test('skills and servers are counted by what the user calls them', () => {
   const { read, summary } = session();
   read(

@@ -28,7 +28,7 @@ export class ScheduledTasks {
   readonly #calls = new Map<string, ToolCall>();
   /** Which tasks the live process keeps, so that it can cancel them. */
   readonly #kept = new Set<string>();
-  #runningId: string | undefined;
+  #runningIds: readonly string[] = [];
   /** A prompt that Claude Code has sent itself, when several tasks may have been due. */
   #unknownPromptId: string | undefined;
   readonly #queuedCommands = new Set<string>();
@@ -104,7 +104,7 @@ export class ScheduledTasks {
   #remove(activityId: string): void {
     this.#records.remove(activityId);
     this.#kept.delete(activityId);
-    if (this.#runningId === activityId) this.#runningId = undefined;
+    this.#runningIds = this.#runningIds.filter((id) => id !== activityId);
   }
 
   #upsert(jobId: unknown, job: JsonObject, at: string | undefined, isLive: boolean): void {
@@ -145,25 +145,27 @@ export class ScheduledTasks {
   isTrigger(event: ClaudeNativeEvent, raw: JsonObject): boolean {
     if (event.type === 'user' && isMarkedAsTrigger(event)) return true;
     if (event.type === 'command_lifecycle') return this.#isOwnPrompt(event) && this.#scheduled().length > 0;
-    return this.#triggered(event, raw) !== undefined;
+    return this.#triggered(event, raw).length > 0;
   }
 
-  /** Begins the run of the task whose time has come. */
+  /** Begins the run of the tasks whose time has come. */
   trigger(event: ClaudeNativeEvent, raw: JsonObject, isLive: boolean): void {
-    const task = this.#triggered(event, raw);
+    const tasks = this.#triggered(event, raw);
     if (event.type === 'command_lifecycle' && this.isTrigger(event, raw)) {
-      this.#unknownPromptId = task ? undefined : event.commandUuid;
+      this.#unknownPromptId = tasks.length > 0 ? undefined : event.commandUuid;
     }
-    if (!task) return;
-    if (isLive) this.#kept.add(task.activityId);
-    this.#runningId = task.activityId;
-    this.#records.put({
-      ...task,
-      stoppable: isLive || task.stoppable,
-      runCount: (task.runCount ?? 0) + 1,
-      lastRunStatus: 'running',
-      lastRunStartedAt: timeOfRun(raw, isLive) ?? task.lastRunStartedAt,
-    });
+    if (tasks.length === 0) return;
+    this.#runningIds = tasks.map(({ activityId }) => activityId);
+    for (const task of tasks) {
+      if (isLive) this.#kept.add(task.activityId);
+      this.#records.put({
+        ...task,
+        stoppable: isLive || task.stoppable,
+        runCount: (task.runCount ?? 0) + 1,
+        lastRunStatus: 'running',
+        lastRunStartedAt: timeOfRun(raw, isLive) ?? task.lastRunStartedAt,
+      });
+    }
   }
 
   /** The prompt whose turn has just ended, when its task is unknown. Answered once. */
@@ -175,10 +177,10 @@ export class ScheduledTasks {
 
   /** A run that was told apart from those of other tasks only after its end. */
   noteRun(prompt: unknown, result: ClaudeEventOf<'result'>): void {
-    const [task, another] = this.#promptedBy(prompt);
-    if (!task || another) return;
-    const resultSummary = activityMessageText(result.event.result) ?? task.resultSummary;
-    this.#end({ ...task, runCount: (task.runCount ?? 0) + 1, resultSummary }, result, true);
+    for (const task of this.#promptedBy(prompt)) {
+      const resultSummary = activityMessageText(result.event.result) ?? task.resultSummary;
+      this.#end({ ...task, runCount: (task.runCount ?? 0) + 1, resultSummary }, result, true);
+    }
   }
 
   /** Claude Code queues every message, but not the prompts that it sends itself. */
@@ -187,38 +189,51 @@ export class ScheduledTasks {
     else this.#queuedCommands.delete(commandUuid);
   }
 
-  #triggered(event: ClaudeNativeEvent, raw: JsonObject): ActivityRecord | undefined {
-    let candidates: ActivityRecord[] = [];
+  #triggered(event: ClaudeNativeEvent, raw: JsonObject): ActivityRecord[] {
     if (event.type === 'command_lifecycle') {
-      if (this.#isOwnPrompt(event)) candidates = this.#scheduled();
-    } else if (event.type === 'user' && (isMarkedAsTrigger(event) || isPromptedBySchedule(event, raw))) {
-      candidates = this.#promptedBy(event.message.content);
+      const scheduled = this.#isOwnPrompt(event) ? this.#scheduled() : [];
+      return scheduled.length === 1 ? scheduled : [];
     }
-    return candidates.length === 1 ? candidates[0] : undefined;
+    const isPrompt = event.type === 'user' && (isMarkedAsTrigger(event) || isPromptedBySchedule(event, raw));
+    return isPrompt ? this.#promptedBy(event.message.content) : [];
   }
 
   #isOwnPrompt({ state, commandUuid }: ClaudeEventOf<'command_lifecycle'>): boolean {
     return state === 'started' && !this.#queuedCommands.has(commandUuid);
   }
 
+  /** Nothing when it may be one of several. The prompts of tasks that are due together come as one. */
   #promptedBy(content: unknown): ActivityRecord[] {
-    const text = activityMessageText(content);
-    return this.#records
+    let text = activityMessageText(content) ?? '';
+    const tasks = this.#records
       .values()
-      .filter(
-        ({ nativeCronId, description, status, recurring }) =>
-          nativeCronId && description === text && (status === 'scheduled' || recurring === false),
-      );
+      .filter(({ nativeCronId, status, recurring }) => nativeCronId && (status === 'scheduled' || recurring === false));
+    const alike = tasks.filter(({ description }) => description === text);
+    if (alike.length > 0) return alike.length === 1 ? alike : [];
+    const due: ActivityRecord[] = [];
+    while (text) {
+      const next = tasks.find((task) => !due.includes(task) && `${text} `.startsWith(`${task.description} `));
+      if (!next) return [];
+      due.push(next);
+      text = text.slice(`${next.description} `.length);
+    }
+    return due;
   }
 
   /** Something else has begun: what follows no longer belongs to the run. */
   leaveRun(): void {
-    this.#runningId = undefined;
+    this.#runningIds = [];
   }
 
-  observeAnswer({ message }: ClaudeEventOf<'assistant'>, at: string | undefined): void {
-    const task = this.#records.get(this.#runningId);
-    if (!task) return;
+  observeAnswer(answer: ClaudeEventOf<'assistant'>, at: string | undefined): void {
+    for (const task of this.#running()) this.#noteAnswer(task, answer, at);
+  }
+
+  #running(): ActivityRecord[] {
+    return this.#runningIds.flatMap((id) => this.#records.get(id) ?? []);
+  }
+
+  #noteAnswer(task: ActivityRecord, { message }: ClaudeEventOf<'assistant'>, at: string | undefined): void {
     const resultSummary = activityMessageText(message.content) ?? task.resultSummary;
     const usage = parseClaudeUsage(message.usage);
     if (message.stop_reason !== 'end_turn') this.#records.put({ ...task, resultSummary });
@@ -232,9 +247,9 @@ export class ScheduledTasks {
   }
 
   observeResult(result: ClaudeEventOf<'result'>, isLive: boolean): void {
-    const task = this.#records.get(this.#runningId);
-    this.#runningId = undefined;
-    if (task) this.#end(task, result, isLive);
+    const tasks = this.#running();
+    this.#runningIds = [];
+    for (const task of tasks) this.#end(task, result, isLive);
   }
 
   #end(
