@@ -256,6 +256,10 @@ describe('what the user wrote', () => {
       [text('Look'), text('@/files/my report.pdf')],
       ['Look', { file: 'my report.pdf' }],
     ],
+    [
+      [text('Look'), text('[Image could not be processed: Image file is empty (0 bytes)]')],
+      ['Look', { file: 'input-image-2' }],
+    ],
     [`@/${'deep/'.repeat(200)}end`, [{ file: 'end' }]],
     ['<bash-input>ls -l</bash-input>', ['!ls -l']],
     ['', []],

@@ -136,6 +136,9 @@ export const isCronCancelPrompt = (record: JsonObject): boolean =>
 
 // ---- What the user sees of his message ----
 
+/** Claude Code keeps it in the place of a picture that it cannot read. */
+const isRefusedPicture = (text: string): boolean => /^\[Image could not be processed: [^]*\]$/.test(text);
+
 export function claudeUserParts(
   record: JsonObject,
   itemId: string,
@@ -146,7 +149,9 @@ export function claudeUserParts(
   const blocks = isText(content) ? [{ type: 'text', text: content }] : listIn(content).map(objectIn);
   const isAlone = blocks.filter(({ type }) => type === 'text').length === 1;
   return blocks.flatMap((block, position): MessagePart[] => {
+    const name = `input-image-${position + 1}`;
     if (block.type === 'text' && isText(block.text)) {
+      if (isRefusedPicture(block.text)) return [{ type: 'resource', resource: unavailableResource(name, 'file') }];
       const path = parseAttachmentReference(block.text);
       const file = path && resolveResource?.(path, 'file');
       if (file) return [{ type: 'resource', resource: file }];
@@ -162,7 +167,6 @@ export function claudeUserParts(
       return [{ type: 'resource', resource: resolveResource?.(path, 'image') ?? unavailableResource(path, 'image') }];
     }
     const [image] = resolveInlineMedia ? extractInlineMedia(block) : [];
-    const name = `input-image-${position + 1}`;
     const resource = image && resolveInlineMedia?.({ ...image, name, identity: `${itemId}:${position}` });
     return resource ? [{ type: 'resource', resource }] : [];
   });
