@@ -87,8 +87,14 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     // A long turn takes some frames to reach its height; until then any place in it seems to be the end.
     if (turn && wasAtEnd && following.value) aim('end');
     clearTimeout(arriving);
-    // In a narrower view the same text lies further down: only the browser finds it there.
-    if (turn && turn.offsetHeight > offset) arriving = setTimeout(() => target === left && aim(undefined), REST_MS);
+    if (turn && turn.offsetHeight > offset) arriving = setTimeout(() => arriveAt(left, element), REST_MS);
+  }
+
+  /** In a narrower view the same text lies further down: only the browser finds it there. */
+  function arriveAt(left: ReadingPlace, element: HTMLElement): void {
+    if (target !== left) return;
+    if (isNearEnd(element)) goTo('end');
+    else aim(undefined);
   }
 
   function lastWords(): LastWords | undefined {
@@ -221,7 +227,15 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       }
     },
   );
-  watch(sessionKey, settle, { flush: 'post' });
+  watch(
+    sessionKey,
+    () => {
+      settle();
+      // A turn takes its own height when it is drawn. No change is seen where the former conversation was as high.
+      requestAnimationFrame(() => requestAnimationFrame(settle));
+    },
+    { flush: 'post' },
+  );
 
   const observer = new ResizeObserver((entries) => {
     // In a view of another size the last words have no place to keep.
