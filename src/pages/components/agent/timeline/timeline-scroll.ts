@@ -183,7 +183,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   }
 
   function leave(key: SessionKey | undefined): void {
-    const left = place();
+    // A long turn may not be drawn as far yet.
+    const left = typeof target === 'object' && 'turnId' in target ? target : place();
     if (key && left) places.set(key, left);
   }
 
