@@ -71,6 +71,20 @@ it('what a host that stands still was told is there after a kill, unless it has 
   expect([...(await startPage(write, onDisk, left)).texts]).toEqual([['chat:one', 'Heard']]);
 });
 
+it('what is kept again before the texts of the last page were read stands there once', async () => {
+  const reading = Promise.withResolvers<string>();
+  const { service } = startTestPage();
+  service['POST /api/auth/token'] = () => grantFor('ann');
+  Object.assign(pageBridge().varlune!, { keptText: { read: () => reading.promise, write: async () => {} } });
+  const kept = useKeptTextStore();
+  await useAuthStore().loginWithOtp('ann@example.com', '123456');
+  kept.keep('chat-waiting:1', 'queued');
+  kept.keep('chat:new', 'now');
+  reading.resolve(JSON.stringify({ 'chat-waiting:1': 'queued', 'chat:new': 'before' }));
+  await vi.waitFor(() => expect(kept.readings).toBe(1));
+  expect([...kept.texts.values()]).toEqual(['queued', 'before\n\nnow']);
+});
+
 it('what a full disk has not taken is written again', async () => {
   const write = vi.fn(async () => {});
   const kept = await startPage(write);

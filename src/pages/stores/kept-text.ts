@@ -98,7 +98,9 @@ export const useKeptTextStore = defineStore('keptText', () => {
     const { [NUMBER]: latest, ...stored } = numberOf(unheard) > numberOf(heard) ? unheard : heard;
     number = Number(latest ?? 0);
     for (const [address, text] of Object.entries(stored)) {
-      texts.set(address, [text, texts.get(address)].filter(Boolean).join('\n\n'));
+      // What waits in the host's queue may have been noted again by now.
+      const all = new Set([text, texts.get(address)]);
+      texts.set(address, [...all].filter(Boolean).join('\n\n'));
     }
     const hasNewFiles = files.size > 0;
     for (const [address, kept] of storedFiles) files.set(address, [...kept, ...(files.get(address) ?? [])]);
