@@ -3,7 +3,7 @@ import { pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
 import { useActionCardStore, useTaskStore } from '#pages/workspace/pushed-records.ts';
 import { useChannelStore } from './channels/channel-store.ts';
-import { useLeaveAfterWriting } from './channels/leave-after-writing.ts';
+import { noteReturn, useLeaveAfterWriting } from './channels/leave-after-writing.ts';
 import { onHubEvent } from './connection/messaging-hub.ts';
 import { useMessageProcessingStatusStore } from './delivery/processing-status-store.ts';
 import { useResponseFeedbackStore } from './delivery/response-feedback.ts';
@@ -43,6 +43,7 @@ export function listenToConversations(): void {
   });
 
   onHubEvent('ChannelCreated', (channel) => {
+    noteReturn(channel.id);
     channels.upsertLocalChannel(channel);
     if (channel.type === 'dm') return;
     ensureFolder({ kind: 'channel', channelId: channel.id });

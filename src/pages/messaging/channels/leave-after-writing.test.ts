@@ -4,7 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { createApp } from 'vue';
 import { createMemoryHistory, createRouter } from 'vue-router';
 import { installWritingWatch } from '#pages/kit/controls/index.ts';
-import { useLeaveAfterWriting } from './leave-after-writing.ts';
+import { noteReturn, useLeaveAfterWriting } from './leave-after-writing.ts';
 
 it('a channel that goes away stays for whoever writes there, until he pauses', async () => {
   vi.useFakeTimers();
@@ -30,5 +30,11 @@ it('a channel that goes away stays for whoever writes there, until he pauses', a
   await vi.advanceTimersByTimeAsync(1_000);
   expect(left).toEqual(['other']);
   await vi.advanceTimersByTimeAsync(1_000);
+  expect(left).toEqual(['other', 'launch']);
+
+  press();
+  end('launch');
+  noteReturn('launch');
+  await vi.advanceTimersByTimeAsync(2_000);
   expect(left).toEqual(['other', 'launch']);
 });

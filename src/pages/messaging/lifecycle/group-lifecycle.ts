@@ -1,7 +1,7 @@
 import { useRouter } from 'vue-router';
 import { translate } from '#pages/messages/locale.ts';
 import { useChannelStore } from '../channels/channel-store.ts';
-import { useLeaveAfterWriting } from '../channels/leave-after-writing.ts';
+import { noteReturn, useLeaveAfterWriting } from '../channels/leave-after-writing.ts';
 import type { GroupRecoveredNews } from '../connection/hub-news.ts';
 import { useThreadListStore } from '../threads/thread-list-store.ts';
 import { useThreadStore } from '../threads/thread-store.ts';
@@ -57,6 +57,7 @@ export function useGroupLifecycle() {
   }
 
   function convergeAfterGroupRecovered(news: GroupRecoveredNews): void {
+    noteReturn(news.groupId);
     channels.handleGroupRecovered(news);
     useThreadListStore()
       .fetchThreadList()
