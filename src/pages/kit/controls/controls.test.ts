@@ -24,6 +24,7 @@ import {
   UiSplitHandle,
   UiTabs,
 } from './index.ts';
+import { focusLastIn } from './focus-return.ts';
 import { popupPosition } from './popup-position.ts';
 import UiDateRange from './UiDateRange.vue';
 
@@ -470,6 +471,15 @@ it.each([
   const anchor = { top, left, right: left + 40, bottom: top + 20 } as DOMRectReadOnly;
   const place = popupPosition(anchor, { width: 200, height: 100 }, placement, { width: 800, height: 600 });
   expect(place).toEqual(expected);
+});
+
+it('a part of the page takes the keyboard when nothing is left in it that had it before, and only then', () => {
+  const main = document.body.appendChild(document.createElement('main'));
+  main.innerHTML = '<button>Add</button>';
+  focusLastIn(main);
+  expect(document.activeElement).toBe(main);
+  main.querySelector('button')!.focus();
+  expect(main.hasAttribute('tabindex')).toBe(false);
 });
 
 describe('a list to search and choose from', () => {

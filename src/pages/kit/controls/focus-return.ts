@@ -58,6 +58,11 @@ function goBack(places: readonly HTMLElement[]): void {
 /** Where the keyboard was there, as far as that is still to be had. */
 export function focusLastIn(place: HTMLElement): void {
   const last = steps.findLast((step) => place.contains(step) && isUsable(step));
+  if (!last && !place.hasAttribute('tabindex')) {
+    // A part of the page takes the keyboard only while it says so.
+    place.tabIndex = -1;
+    place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
+  }
   (last ?? place).focus({ preventScroll: true });
 }
 
