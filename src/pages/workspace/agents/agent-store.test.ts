@@ -45,6 +45,14 @@ it('agents are shown as the service has them, ordered about with the newest stam
   expect([await agents.fetchMainAgentStatus(workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
   await vi.waitFor(() => expect([agents.mainAgentStatus?.exists, agents.error]).toEqual([true, null]));
 
+  // Its details are still held, but others are looked for.
+  await agents.fetchAgents({ workspaceId, keyword: 'nobody' });
+  placeAgent(service.hubs, ann.workspace, there!, 'standby');
+  await vi.waitFor(() =>
+    expect(agents.selectedAgent).toHaveProperty('placementConcurrencyStamp', there!.placementConcurrencyStamp),
+  );
+  expect([agents.agents, agents.totalCount]).toEqual([[], 0]);
+
   const late = agents.fetchAgentDetail(there!.id, workspaceId);
   switchTo('bob@example.com');
   expect([agents.agents, agents.selectedAgent, agents.error, workspaces.workspace]).toEqual([[], null, null, null]);

@@ -62,7 +62,7 @@ export const useAgentStore = defineStore('agent', () => {
     const refresh = {
       list: inBackground(agents.refresh),
       archived: inBackground(agents.refreshArchived),
-      selected: inBackground(() => agents.select(agents.selectedAgentId.value)),
+      selected: inBackground(agents.refreshSelected),
       mainAgent: inBackground(agents.readMainAgent),
     };
     return { workspaceId, ticket, agents, refresh };
@@ -214,7 +214,7 @@ export const useAgentStore = defineStore('agent', () => {
       }
       error.value = null;
       const isSelected = core.value.selectedAgentId.value === agentId;
-      await Promise.all([isSelected && attempt((agents) => agents.select(agentId)), refetch()]);
+      await Promise.all([isSelected && attempt((agents) => agents.refreshSelected()), refetch()]);
     };
 
   const operate = <Answer>(
@@ -414,10 +414,7 @@ export const useAgentStore = defineStore('agent', () => {
   });
   onNewsMissed(() => context.value.workspaceId && core.value.refreshArchived());
   onNewsMissed(() => isMainAgentWanted && !core.value.mainAgentStatus.value && core.value.readMainAgent());
-  onNewsMissed(() => {
-    const agentId = core.value.selectedAgentId.value;
-    return agentId && core.value.select(agentId);
-  });
+  onNewsMissed(() => core.value.selectedAgentId.value && core.value.refreshSelected());
 
   // ---- What was just sent is seen to be worked on ----
 

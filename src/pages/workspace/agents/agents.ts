@@ -227,6 +227,8 @@ export function createAgents(reads: AgentReads, session: Ticket) {
     show,
     refresh: () => list.value.refresh(),
     select,
+    /** As it is by now. The page stays as it was asked for. */
+    refreshSelected: () => selection.value.refresh(),
     change,
     receivePlacement,
     receiveWork,
