@@ -81,13 +81,20 @@ describe('the form of an agent', () => {
     expect([dialog.emitted('update:modelValue'), dialog.emitted('saved')]).toEqual([[[false]], [[]]]);
   });
 
-  it('saves the other changes before it hands over another runtime, and after a conflict with the new stamp', async () => {
+  it.each([
+    ['once, beside what others have changed', 'Otto', 1],
+    ['twice, over what others have written there', 'Ottokar', 2],
+  ])('is saved by pressing %s, and then hands over another runtime', async (_, name, presses) => {
     const { service, sent } = await openWorkspace();
     await useAgentStore().fetchAgentDetail('otto', 'w');
-    service['PUT /api/app/agents/otto'] = () =>
-      reply(409, { error: { code: 'App:AgentPlacement:ConcurrentStateChanged', message: 'Changed' } });
-    const renewed = { ...otto, description: 'Exports of others', concurrencyStamp: 'second' };
+    const renewed = { ...otto, name, description: 'Exports of others', concurrencyStamp: 'second' };
     service['GET /api/app/agents/otto'] = () => renewed;
+    service['PUT /api/app/agents/otto'] = ({ body }) => {
+      const changes = JSON.parse(body);
+      return changes.concurrencyStamp === 'second'
+        ? { ...otto, ...changes, concurrencyStamp: 'third' }
+        : reply(409, { error: { code: 'App:AgentPlacement:ConcurrentStateChanged', message: 'Changed' } });
+    };
     const dialog = mount(AgentCreateDialog, {
       props: { modelValue: true, workspaceId: 'w', machines: [], editAgent: otto },
     });
@@ -95,11 +102,10 @@ describe('the form of an agent', () => {
     inDialog<HTMLElement>('vendor').click();
     await flushPromises();
     document.querySelector<HTMLElement>('[role=option]:last-child')!.click();
-    await submit();
-    expect(dialog.emitted()).not.toHaveProperty('vendorSwitch');
-
-    service['PUT /api/app/agents/otto'] = ({ body }) => ({ ...otto, ...JSON.parse(body), concurrencyStamp: 'third' });
-    await submit();
+    for (let press = 1; press <= presses; press++) {
+      expect(dialog.emitted()).not.toHaveProperty('vendorSwitch');
+      await submit();
+    }
     expect(sent('PUT')).toMatchObject([
       { name: 'Otto the Second', concurrencyStamp: 'first' },
       { name: 'Otto the Second', description: 'Exports of others', concurrencyStamp: 'second' },

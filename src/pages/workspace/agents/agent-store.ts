@@ -22,6 +22,7 @@ import type {
 import { agentReads } from '../service-ports.ts';
 import { useWorkspaceStore } from '../workspace-store.ts';
 import { agentsApi, type AgentCreation, type AgentUpdate } from './agent-api.ts';
+import { joinProfiles } from './agent-profile.ts';
 import { createAgents, type Agents } from './agents.ts';
 
 type AgentQuery = AgentListQuery & { readonly workspaceId: string };
@@ -309,7 +310,16 @@ export const useAgentStore = defineStore('agent', () => {
 
   const updateAgent = (agentId: string, changes: AgentUpdate): Promise<CloudAgentDetail | null> =>
     attempt(async (agents) => {
-      const detail = await agentsApi.update(agentId, changes);
+      const known = agents.selectedAgent.value;
+      const detail = await agentsApi.update(agentId, changes).catch(async (failure) => {
+        // Whoever has changed something else meanwhile is in nobody's way.
+        const isKnown = known?.id === agentId && known.concurrencyStamp === changes.concurrencyStamp;
+        if (!isKnown || storeErrorOf(failure).code !== staleStamp) throw failure;
+        const { concurrencyStamp, ...stored } = await agents.readDetail(agentId);
+        const joined = joinProfiles(changes, known, stored);
+        if (!joined) throw failure;
+        return agentsApi.update(agentId, { ...joined, concurrencyStamp });
+      });
       agents.change(agentId, detail);
       // How the agent is may have been told since the service wrote this.
       refreshDetail(agentId);
