@@ -2,7 +2,7 @@ export { isBehindModal, isTopmostModal, setDiscardQuestion, useModal, type Modal
 export type { PopupAnchor } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
 export { installDoubleClickGuard } from './double-click.ts';
-export { installFocusReturn } from './focus-return.ts';
+export { focusLastIn, installFocusReturn } from './focus-return.ts';
 export { installFocusRing } from './focus-ring.ts';
 export { installTooltips } from './tooltips.ts';
 export { installWritingWatch } from './writing.ts';
