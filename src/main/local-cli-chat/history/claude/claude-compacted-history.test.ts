@@ -253,12 +253,12 @@ test.each([
   expect(isUntrustedHistoryTimestamp(annotated)).toBe(expected);
 });
 
-test('the last record of a fork that kept all times is believed, though the title has the same', () => {
+test('of a fork that kept all other times, the last record has that of the fork', () => {
   const forkedFrom = { sessionId: 'source', messageUuid: 'm' };
   const copies = [1, 2].map((moment) =>
     user(`${moment}`, null, 'text', { sessionId: 's', timestamp: at(moment), forkedFrom }),
   );
   const title = { type: 'custom-title', uuid: 'title', sessionId: 's', timestamp: at(2) };
   const annotated = annotateClaudeHistoryTiming(copies, new ClaudeTranscript([...copies, title])) as JsonObject[];
-  expect(annotated.map(isUntrustedHistoryTimestamp)).toEqual([false, false]);
+  expect(annotated.map(isUntrustedHistoryTimestamp)).toEqual([false, true]);
 });

@@ -14,14 +14,11 @@ export const durationAssistantUuid = (record: JsonObject): string | undefined =>
 export function annotateClaudeHistoryTiming(list: readonly unknown[], transcript: ClaudeTranscript): unknown[] {
   const isTitled = (record: JsonObject): boolean => record.type === 'custom-title' && uuidOf(record) !== undefined;
   const titlings = new Set(transcript.records.filter(isTitled).map(momentOf));
-  // Newer forks keep all times, and give their title that of the last record.
-  const firstCopy = transcript.records.find(({ forkedFrom }) => isObject(forkedFrom));
-  const isTimedAnew = firstCopy !== undefined && titlings.has(momentOf(firstCopy));
   const isUntrusted = (record: JsonObject): boolean => {
     const { sessionId, messageUuid, originalTimestampPreserved } = objectIn(record.forkedFrom);
     if (!wordsIn(sessionId) || !wordsIn(messageUuid) || originalTimestampPreserved === true) return false;
     const moment = momentOf(record);
-    return originalTimestampPreserved === false || (isTimedAnew && moment !== undefined && titlings.has(moment));
+    return originalTimestampPreserved === false || (moment !== undefined && titlings.has(moment));
   };
   return list.map((record) => {
     if (!isObject(record)) return record;
