@@ -35,6 +35,17 @@ it('a deed that fails keeps its question open', async () => {
   expect(await confirmed).toBe(true);
 });
 
+it('a question that has become pointless goes, and no other', async () => {
+  const feedback = useUiFeedbackStore();
+  const [first, second] = [new AbortController(), new AbortController()];
+  void uiConfirm({ title: 'Discard?', signal: first.signal });
+  const asked = uiConfirm({ title: 'Discard this?', signal: second.signal });
+  first.abort();
+  expect(feedback.activeConfirm?.title).toBe('Discard this?');
+  second.abort();
+  expect([await asked, feedback.activeConfirm]).toEqual([false, null]);
+});
+
 it('nothing takes the place of a locked question', async () => {
   const feedback = useUiFeedbackStore();
   const locked = uiConfirm({ title: 'Update', locked: true });

@@ -28,6 +28,8 @@ export interface ConfirmOptions extends Question {
   /** Stays until one of its own buttons is pressed, whatever else wants to ask. */
   readonly locked?: boolean;
   readonly compact?: boolean;
+  /** Aborted when nobody needs the answer any more. */
+  readonly signal?: AbortSignal;
 }
 
 export interface ConfirmRequest extends ConfirmOptions {
@@ -65,7 +67,9 @@ export const useUiFeedbackStore = defineStore('uiFeedback', () => {
       return false;
     }
     cancelActiveConfirm();
-    activeConfirm.value = { ...request, id: crypto.randomUUID() };
+    const id = crypto.randomUUID();
+    activeConfirm.value = { ...request, id };
+    request.signal?.addEventListener('abort', () => activeConfirm.value?.id === id && cancelActiveConfirm());
     return true;
   }
 

@@ -392,8 +392,8 @@ describe('a dialog', () => {
     expect(dialog.emitted('update:open')).toEqual([[false]]);
   });
 
-  it('asks before a click beside it throws away what was filled in', async () => {
-    const ask = vi.fn(async () => false);
+  it('asks before a click beside it throws away what was filled in, and no longer when that is saved', async () => {
+    const ask = vi.fn(async (_signal: AbortSignal) => false);
     setDiscardQuestion(ask);
     onTestFinished(() => setDiscardQuestion(async () => true));
     const slots = { default: '<textarea />' };
@@ -405,6 +405,10 @@ describe('a dialog', () => {
     document.querySelector<HTMLElement>('.ui-scrim')!.click();
     await settle();
     expect([ask.mock.calls.length, dialog.emitted('update:open')]).toEqual([1, undefined]);
+    const [signal] = ask.mock.calls[0]!;
+    expect(signal.aborted).toBe(false);
+    await dialog.setProps({ open: false });
+    expect(signal.aborted).toBe(true);
   });
 
   it('that is locked closes only by its own buttons', async () => {

@@ -43,6 +43,7 @@ export function useModal(modal: Modal): () => void {
   let opener: Element | null = null;
   /** What the user has written into since the dialog opened. */
   const written = new Set<EventTarget | null>();
+  let question = new AbortController();
   const noteInput = ({ target }: Event): void => void written.add(target);
   let isPressedInside = false;
   const notePress = ({ target }: Event): void => {
@@ -80,6 +81,7 @@ export function useModal(modal: Modal): () => void {
     const index = openModals.indexOf(modal);
     if (index < 0) return;
     openModals.splice(index, 1);
+    question.abort();
     document.removeEventListener('keydown', handleKey);
     document.removeEventListener('input', noteInput);
     document.removeEventListener('pointerdown', notePress, true);
@@ -109,7 +111,9 @@ export function useModal(modal: Modal): () => void {
 
   async function escape(dialog: HTMLElement): Promise<void> {
     const fields = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
-    if (!isFilled(fields.filter((field) => written.has(field))) || (await mayDiscard())) modal.escape();
+    question = new AbortController();
+    const isAsked = isFilled(fields.filter((field) => written.has(field)));
+    if (!isAsked || (await mayDiscard(question.signal))) modal.escape();
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -138,10 +142,11 @@ function isFilled(fields: readonly (HTMLInputElement | HTMLTextAreaElement)[]): 
   return texts.length > 1 || texts.some(({ type }) => type === 'textarea');
 }
 
-let mayDiscard = async (): Promise<boolean> => true;
+type DiscardQuestion = (signal: AbortSignal) => Promise<boolean>;
+let mayDiscard: DiscardQuestion = async () => true;
 
-/** How the user is asked before a dialog throws away what he has filled in. */
-export function setDiscardQuestion(ask: () => Promise<boolean>): void {
+/** How the user is asked before a dialog throws away what he has filled in, until that closes by itself. */
+export function setDiscardQuestion(ask: DiscardQuestion): void {
   mayDiscard = ask;
 }
 
