@@ -80,10 +80,10 @@ export function useRuntimeSwitch(texts: () => SwitchTexts) {
     const account = accountTicket();
     if (!workspaceId.value) return;
     await refresh();
-    const now = agents.agents.find(({ id }) => id === agent.id) ?? agent;
+    const now = (): CloudAgent => agents.agents.find(({ id }) => id === agent.id) ?? agent;
+    const isSwitched = (): boolean => now().vendorType === vendorType;
     // A double click asks twice.
-    const isOrdered = now.vendorType === vendorType || agents.isOperationLoading(agent.id, 'switchVendor');
-    if (!account.isCurrent || isOrdered) return;
+    if (!account.isCurrent || isSwitched() || agents.isOperationLoading(agent.id, 'switchVendor')) return;
     const choice = pickAgentModelChoice(getModelsForVendor(vendorType), getAgentModelPreference(agent.id, vendorType));
     if (!choice) return void uiToast.error(t('agentDetails.vendorSwitch.noAvailableModel'));
     const { modelName, reasoningEffort } = agent;
@@ -91,13 +91,15 @@ export function useRuntimeSwitch(texts: () => SwitchTexts) {
 
     const { transitioning, submitted, question } = texts();
     const order = async (confirmed: boolean): Promise<boolean> => {
+      // Somebody else was faster, or only the answer was lost: it would be restarted once more.
+      if (isSwitched()) return true;
       const { modelName: model, reasoningEffort: effort } = choice;
       const result = await agents.switchVendor(agent, workspaceId.value, vendorType, model, effort, confirmed);
       if (result) rememberAgentModelPreference(agent.id, vendorType, choice);
-      return tell(result, submitted);
+      return tell(result, submitted) || isSwitched();
     };
-    if (isInTransition(now)) uiToast.warn(transitioning);
-    else if (now.placementStatus === 'alive') await confirmOrder(question, () => order(true));
+    if (isInTransition(now())) uiToast.warn(transitioning);
+    else if (now().placementStatus === 'alive') await confirmOrder(question, () => order(true));
     else await order(false);
   };
 }

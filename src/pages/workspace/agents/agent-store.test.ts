@@ -19,7 +19,7 @@ it('agents are shown as the service has them, ordered about with the newest stam
   const workspaceId = workspaces.workspace!.id;
   await session.connect();
   await agents.fetchAgents({ workspaceId });
-  const [, there] = ann.workspace.agents;
+  const [, there, other] = ann.workspace.agents;
   const shown = () => agents.agents.find(({ id }) => id === there!.id)!;
 
   // What was sent to a conversation is taken over by the agent that works there.
@@ -39,6 +39,14 @@ it('agents are shown as the service has them, ordered about with the newest stam
   await vi.waitFor(() => expect(agents.selectedAgent).toMatchObject({ placementConcurrencyStamp }));
   service.faults.set('POST /api/app/agents/{id}/resume', { reply: refusalReply(500, 'App:Busy') });
   expect([await agents.resumeAgent(shown(), workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
+
+  // The browser sends again what lost its answer.
+  for (const order of ['PUT /api/app/agents/{id}', 'POST /api/app/agents/{id}/archive'])
+    service.faults.set(order, { isDoubled: true, times: 1 });
+  const { concurrencyStamp } = agents.selectedAgent!;
+  const note = { workspaceId, description: 'Sent twice', concurrencyStamp };
+  expect(await agents.updateAgent(there!.id, note)).toMatchObject({ description: 'Sent twice' });
+  expect(await agents.archiveAgent(other!, workspaceId)).toMatchObject({ archiveStatus: 'archived' });
 
   // Only for a moment nobody knows of a main agent.
   service.faults.set('GET /api/app/agents/main-agent/status', { reply: refusalReply(500, 'App:Busy'), times: 1 });

@@ -269,7 +269,12 @@ export const useAgentStore = defineStore('agent', () => {
     operate(agent, 'archive', async (agents) => {
       const concurrencyStamp = await placementStampOf(agents, agent.id);
       const request = { ...newRequest(workspaceId), concurrencyStamp, reason: reason || null };
-      const detail = await agentsApi.archive(agent.id, request);
+      const detail = await agentsApi.archive(agent.id, request).catch(async (failure) => {
+        // Only the answer may have been lost, or somebody else was faster.
+        const stored = await agents.readDetail(agent.id).catch(() => null);
+        if (stored?.archiveStatus !== 'archived') throw failure;
+        return stored;
+      });
       agents.change(agent.id, detail);
       await agents.refresh().catch(() => {});
       return detail;
