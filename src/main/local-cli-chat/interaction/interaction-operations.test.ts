@@ -276,6 +276,8 @@ test('a session that is written to gets its agent, and the mode of the account u
   await show(session);
   world.context = { ...stored, permissionMode: 'full_access', sendability: { canSend: false } };
   await show(session);
+  world.live = fakeRecord({ snapshot: { permissionMode: 'full_access' } });
+  await show(session);
   expect(world.modes).toEqual(['ask', 'ask', 'ask', 'full_access']);
   expect(world.prepare).toHaveBeenCalledTimes(2);
 

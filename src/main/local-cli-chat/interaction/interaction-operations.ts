@@ -164,7 +164,9 @@ export class InteractionOperations {
     this.#activeSession = session;
     this.#bumpRevision();
     if (!session) return succeeded(undefined);
-    if (context && context.permissionMode !== record?.accountModeAtStart) {
+    // The mode that it has already would count as chosen anew, which ends what the user has allowed for the session.
+    const ownMode = record?.accountModeAtStart ?? record?.snapshot.permissionMode;
+    if (context && context.permissionMode !== ownMode) {
       const chosen = execution.setPermissionMode({ session, permissionMode: context.permissionMode });
       if (!chosen.ok) return chosen;
     }
