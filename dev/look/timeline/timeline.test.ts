@@ -198,6 +198,22 @@ test('the reader finds his place again, after a look elsewhere and when earlier 
   expect(await topOf(first)).toBe(firstPlace);
 });
 
+test('whoever only passes through by Tab is still at the end', async () => {
+  await page.evaluate(async () => {
+    await conversation.open('long');
+    const before = document.body.insertAdjacentElement('afterbegin', document.createElement('button'));
+    (before as HTMLButtonElement).focus();
+  });
+  await scrollTo(0);
+  await page.keyboard.press('Tab');
+  await page.locator('[role=region] button').first().focus();
+  await rest();
+  expect(await distanceToEnd()).toBeGreaterThan(1000);
+  for (const key of ['Shift+Tab', 'Shift+Tab']) await page.keyboard.press(key);
+  await rest();
+  expect(await distanceToEnd()).toBe(0);
+});
+
 test('the browser searches all turns, also those that the reader has not been near', async () => {
   await page.evaluate(() => conversation.open('everything'));
   await page.evaluate(() => conversation.open('long'));

@@ -52,6 +52,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   let arriving: ReturnType<typeof setTimeout> | undefined;
   /** Text is being marked, or is about to be. */
   let isHeld = false;
+  /** The keyboard came in while the end was in view, and has only gone from button to button since. */
+  let isPassing = false;
   /** Whose turns are shown: when the view goes for a new chat, that one is active already. */
   let shownKey = sessionKey();
 
@@ -130,6 +132,18 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       following.value = scroller.value !== null && isNearEnd(scroller.value);
       if (following.value) resume();
     });
+  }
+
+  const isInside = (element: EventTarget | null): boolean => scroller.value?.contains(element as Node | null) ?? false;
+
+  function noteFocus({ target: focused, relatedTarget }: FocusEvent): void {
+    if (!isInside(relatedTarget)) isPassing = following.value && (focused as Element).matches(':focus-visible');
+  }
+
+  /** Each button comes into view when Tab reaches it; whoever only passes through has read no older answer. */
+  function noteKey({ key }: KeyboardEvent): void {
+    if (key === 'Tab') setTimeout(() => isPassing && !isInside(document.activeElement) && goTo('end'));
+    else if (key !== 'Shift') isPassing = false;
   }
 
   /** What the reader marks must not run away under his pointer. */
@@ -264,6 +278,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     handleScroll,
     handlePress,
     hold,
+    noteFocus,
+    noteKey,
     keepPlace,
     goToEnd: () => goTo('end'),
     isNearPlace,
