@@ -1,3 +1,4 @@
+import { onScopeDispose, shallowRef, triggerRef } from 'vue';
 import { counted, useLocale, type Translate } from '#pages/messages/locale.ts';
 
 /** What a date can be built from. A text or number that names no time is shown as nothing. */
@@ -80,9 +81,27 @@ function calendarTime(time: Time, locale: string, namesToday: boolean): string {
 
 const pageLocale = (): string => useLocale().locale.value;
 
-function dateOf(time: Time): Date | undefined {
+const dateReader = shallowRef((time: Time): Date | undefined => {
   const date = new Date(time ?? NaN);
   return Number.isNaN(date.getTime()) ? undefined : date;
+});
+const dateOf = (time: Time): Date | undefined => dateReader.value(time);
+
+/** For the whole page: "Today" does not stay true over night, nor the hour on a journey. */
+export function followCalendar(): void {
+  const dayAndZone = (): string => `${new Date().toDateString()} ${new Date().getTimezoneOffset()}`;
+  let known = dayAndZone();
+  const look = (): void => {
+    const now = dayAndZone();
+    if (now !== known) triggerRef(dateReader);
+    known = now;
+  };
+  const minutes = setInterval(look, minute);
+  window.addEventListener('focus', look);
+  onScopeDispose(() => {
+    clearInterval(minutes);
+    window.removeEventListener('focus', look);
+  });
 }
 
 /** Not a number, and so older than anything, for what names no time. */

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { computed, effectScope } from 'vue';
 import { setPlatformAdapter, type PlatformAdapter } from '#pages/platform/index.ts';
 import { formatCurrency } from './currency-format.ts';
 import * as dates from './date-format.ts';
@@ -44,6 +45,18 @@ it('dates and times', () => {
   for (const format of [dates.formatDate, dates.formatRelativeOrDate, dates.formatChatTime]) {
     expect([format(''), format(undefined), format('soon')]).toEqual(['', '', '']);
   }
+});
+
+it('what was written today is of yesterday when the page is still open the next morning', () => {
+  const page = effectScope();
+  page.run(dates.followCalendar);
+  const written = computed(() => dates.formatMessageTime(new Date(2026, 4, 20, 8, 5), 'en'));
+  expect(written.value).toBe('Today 08:05');
+  vi.setSystemTime(new Date(2026, 4, 21, 7));
+  window.dispatchEvent(new Event('focus'));
+  expect(written.value).toBe('Yesterday 08:05');
+  page.stop();
+  vi.setSystemTime(new Date(2026, 4, 20, 12));
 });
 
 it('money', () => {
