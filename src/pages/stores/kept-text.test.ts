@@ -26,13 +26,14 @@ it('what was attached before the files of the last page were read is kept with t
   expect(vi.mocked(writeFiles).mock.lastCall![1].get('chat:new')).toEqual([before, now]);
 });
 
-type Write = (input: { text: string }) => Promise<void>;
+type Write = (input: { accountId: string; text: string }) => Promise<void>;
 
 /** The page of a new start: `write` is what the host does with a text, the other two are what it finds. */
 async function startPage(write: Write, onDisk: string | null = null, files = new Map<string, FilesByAddress>()) {
+  const read = async (accountId: string) => (accountId === 'ann' ? onDisk : null);
   const { service } = startTestPage();
   service['POST /api/auth/token'] = () => grantFor('ann');
-  Object.assign(pageBridge().varlune!, { keptText: { read: async () => onDisk, write } });
+  Object.assign(pageBridge().varlune!, { keptText: { read, write } });
   vi.stubGlobal('indexedDB', {});
   vi.mocked(readFiles).mockImplementation(async (account) => files.get(account));
   vi.mocked(writeFiles).mockImplementation(async (account, kept) => files.set(account, kept));
@@ -96,4 +97,15 @@ it('what a full disk has not taken is written again', async () => {
   await vi.advanceTimersByTimeAsync(60_000);
   const attempt = [{ accountId: 'ann', text: expect.stringContaining('"chat:new":"Hello"') }];
   expect(write.mock.calls).toEqual([attempt, attempt]);
+});
+
+it('a word in a message does not write the long text of a file anew, which stood beside it once', async () => {
+  const onDisk = new Map<string, string>();
+  const write = vi.fn<Write>(async ({ accountId, text }) => void onDisk.set(accountId, text));
+  const kept = await startPage(write, JSON.stringify({ 'chat:new': 'Hello', 'file:/long.md': 'Long' }));
+  expect([...onDisk.values()]).toEqual(['{"file:/long.md":"Long","":"1"}', '{"chat:new":"Hello","":"1"}']);
+  write.mockClear();
+  kept.keep('chat:new', 'Hello Ann');
+  await vi.waitFor(() => expect(write).toHaveBeenCalled());
+  expect(write.mock.calls).toEqual([[{ accountId: 'ann', text: '{"chat:new":"Hello Ann","":"2"}' }]]);
 });

@@ -7,6 +7,8 @@ import { readFiles, writeFiles, type FilesByAddress, type KeptFile } from './kep
 
 /** Between two writings while somebody types. The first words after a rest, and what has been sent, are written at once. */
 const WRITE_PAUSE_MS = 300;
+/** What is longer is written less often: nobody can type while it is on its way to the host. */
+const LETTERS_PER_PAUSE = 200_000;
 /** After a writing that failed, as on a full disk. */
 const RETRY_MS = 5000;
 /** A host that has not heard by then may be killed before it does. */
@@ -30,21 +32,21 @@ export const useKeptTextStore = defineStore('keptText', () => {
   const readings = shallowRef(0);
   let owner: string | null = null;
   let isRead = false;
-  let writing: ReturnType<typeof setTimeout> | undefined;
-  let retrying: ReturnType<typeof setTimeout> | undefined;
-  let writtenAt = 0;
-  let number = 0;
-  /** The browser has a text of which the host had not heard. */
-  let isHeld = false;
+
+  const reader = (): string | null => (isRead ? owner : null);
+  const textsOf = (isOfFiles: boolean) => (): Texts =>
+    Object.fromEntries([...texts].filter(([address]) => isOfFile(address) === isOfFiles));
+  /** Files can be long: they are not written anew with each word of a message. */
+  const ofFiles = createRecord('files:', textsOf(true), reader);
+  const ofOthers = createRecord('', textsOf(false), reader);
+  const records = [ofFiles, ofOthers];
 
   /** An empty text needs no keeping. */
   function keep(address: string, text: string): void {
     if ((texts.get(address) ?? '') === text) return;
     if (text === '') texts.delete(address);
     else texts.set(address, text);
-    if (text === '') clearTimeout(writing);
-    else if (writing !== undefined) return;
-    writing = setTimeout(write, text === '' ? 0 : writtenAt + WRITE_PAUSE_MS - performance.now());
+    (isOfFile(address) ? ofFiles : ofOthers).change(text === '');
   }
 
   function keepFiles(address: string, kept: readonly KeptFile[]): void {
@@ -55,48 +57,19 @@ export const useKeptTextStore = defineStore('keptText', () => {
     if (owner !== null && isRead) sendFiles(owner, files);
   }
 
-  function write(): void {
-    clearTimeout(writing);
-    clearTimeout(retrying);
-    writing = undefined;
-    writtenAt = performance.now();
-    if (owner !== null && isRead) void send(owner);
-  }
-
-  async function send(accountId: string): Promise<void> {
-    const mine = ++number;
-    const text = JSON.stringify({ ...Object.fromEntries(texts), [NUMBER]: String(mine) });
-    const waiting = setTimeout(() => mine === number && hold(accountId, text), PROMPT_MS);
-    try {
-      await bridge()?.write({ accountId, text });
-      clearTimeout(waiting);
-      if (mine === number && isHeld) hold(accountId, '');
-    } catch (error) {
-      console.warn('Typed text could not be kept', error);
-      clearTimeout(retrying);
-      if (owner === accountId) retrying = setTimeout(write, RETRY_MS);
-    }
-  }
-
-  /** In a file: what was removed from the browser's storage of texts stays on the disk for long. */
-  function hold(accountId: string, text: string): void {
-    isHeld = text !== '';
-    sendFiles(unheardOf(accountId), new Map(isHeld ? [[UNHEARD, [{ file: new File([text], UNHEARD) }]]] : []));
-  }
+  const writeChanges = (): void => records.forEach((record) => record.writeChanges());
 
   /** What was typed before the sign-in is the new user's, and stands behind what he left the last time. */
   async function open(account: string | null): Promise<void> {
-    if (writing !== undefined) write();
+    writeChanges();
     if (owner !== null) clear();
     owner = account;
     isRead = false;
     if (account === null) return;
-    const [text, held, storedFiles] = await Promise.all([bridge()?.read(account), heldOf(account), filesOf(account)]);
+    const [storedFiles, ...found] = await Promise.all([filesOf(account), ...records.map(({ read }) => read(account))]);
     if (owner !== account) return;
-    isHeld = held !== undefined;
-    const [heard = {}, unheard = {}] = [text, held].map(parseJson) as (Texts | undefined)[];
-    const { [NUMBER]: latest, ...stored } = numberOf(unheard) > numberOf(heard) ? unheard : heard;
-    number = Number(latest ?? 0);
+    // Those of files stood among the others once.
+    const stored = Object.assign({}, ...records.map(({ take }, place) => take(found[place]!)).toReversed()) as Texts;
     for (const [address, text] of Object.entries(stored)) {
       // What waits in the host's queue may have been noted again by now.
       const all = new Set([text, texts.get(address)]);
@@ -106,7 +79,7 @@ export const useKeptTextStore = defineStore('keptText', () => {
     for (const [address, kept] of storedFiles) files.set(address, [...kept, ...(files.get(address) ?? [])]);
     isRead = true;
     readings.value++;
-    write();
+    for (const record of records) record.write();
     if (hasNewFiles) sendFiles(account, files);
   }
 
@@ -117,25 +90,103 @@ export const useKeptTextStore = defineStore('keptText', () => {
 
   /** For the user's own sign-out, right before it. */
   function forget(): void {
-    clearTimeout(writing);
-    writing = undefined;
     clear();
-    number++;
-    if (owner !== null) {
-      bridge()?.write({ accountId: owner, text: '' }).catch(console.warn);
-      hold(owner, '');
-      sendFiles(owner, files);
-    }
+    for (const record of records) record.forget(owner);
+    if (owner !== null) sendFiles(owner, files);
     owner = null;
   }
 
   watch(() => auth.userId, open, { immediate: true, flush: 'sync' });
   const leaving = new AbortController();
-  globalThis.addEventListener('pagehide', () => writing !== undefined && write(), leaving);
+  globalThis.addEventListener('pagehide', writeChanges, leaving);
   onScopeDispose(() => leaving.abort());
 
   return { texts, files, readings, keep, keepFiles, forget };
 });
+
+const isOfFile = (address: string): boolean => address.startsWith('file:');
+
+/** Texts that the host keeps together, under a name for each account. */
+function createRecord(kind: string, textsNow: () => Texts, reader: () => string | null) {
+  let writing: ReturnType<typeof setTimeout> | undefined;
+  let retrying: ReturnType<typeof setTimeout> | undefined;
+  let writtenAt = 0;
+  let length = 0;
+  let number = 0;
+  /** The browser has a text of which the host had not heard. */
+  let isHeld = false;
+
+  function change(isRemoval: boolean): void {
+    if (isRemoval) clearTimeout(writing);
+    else if (writing !== undefined) return;
+    const pause = WRITE_PAUSE_MS * Math.max(1, length / LETTERS_PER_PAUSE);
+    writing = setTimeout(write, isRemoval ? 0 : writtenAt + pause - performance.now());
+  }
+
+  function write(): void {
+    clearTimeout(writing);
+    clearTimeout(retrying);
+    writing = undefined;
+    writtenAt = performance.now();
+    const account = reader();
+    if (account !== null) void send(account);
+  }
+
+  async function send(account: string): Promise<void> {
+    const mine = ++number;
+    const text = JSON.stringify({ ...textsNow(), [NUMBER]: String(mine) });
+    length = text.length;
+    const waiting = setTimeout(() => mine === number && hold(account, text), PROMPT_MS);
+    try {
+      await bridge()?.write({ accountId: kind + account, text });
+      clearTimeout(waiting);
+      if (mine === number && isHeld) hold(account, '');
+    } catch (error) {
+      console.warn('Typed text could not be kept', error);
+      clearTimeout(retrying);
+      if (reader() === account) retrying = setTimeout(write, RETRY_MS);
+    }
+  }
+
+  /** In a file: what was removed from the browser's storage of texts stays on the disk for long. */
+  function hold(account: string, text: string): void {
+    isHeld = text !== '';
+    const held = new Map(isHeld ? [[UNHEARD, [{ file: new File([text], UNHEARD) }]]] : []);
+    sendFiles(unheardOf(kind + account), held);
+  }
+
+  const read = (account: string): Promise<Found> =>
+    Promise.all([bridge()?.read(kind + account), heldOf(kind + account)]);
+
+  /** Goes on from what was found. */
+  function take([text, held]: Found): Texts {
+    isHeld = held !== undefined;
+    const [heard = {}, unheard = {}] = [text, held].map(parseJson) as (Texts | undefined)[];
+    const { [NUMBER]: latest, ...stored } = numberOf(unheard) > numberOf(heard) ? unheard : heard;
+    number = Number(latest ?? 0);
+    return stored;
+  }
+
+  function forget(account: string | null): void {
+    clearTimeout(writing);
+    writing = undefined;
+    number++;
+    if (account === null) return;
+    bridge()
+      ?.write({ accountId: kind + account, text: '' })
+      .catch(console.warn);
+    hold(account, '');
+  }
+
+  function writeChanges(): void {
+    if (writing !== undefined) write();
+  }
+
+  return { change, write, writeChanges, read, take, forget };
+}
+
+/** What the host has, and what the browser holds for it. */
+type Found = [string | null | undefined, string | undefined];
 
 const isSame = (a: KeptFile, b: KeptFile): boolean => a.file === b.file && a.resourceId === b.resourceId;
 
