@@ -185,7 +185,7 @@ describe('mentions', () => {
 describe('files', () => {
   const pick = async (composer: Awaited<ReturnType<typeof openComposer>>['composer'], files: File[]): Promise<void> => {
     const event = new Event('paste', { cancelable: true });
-    Object.assign(event, { clipboardData: { files } });
+    Object.assign(event, { clipboardData: { files, getData: () => '' } });
     composer.get('textarea').element.dispatchEvent(event);
     await flushPromises();
   };

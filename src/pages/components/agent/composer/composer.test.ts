@@ -265,7 +265,7 @@ describe('files', () => {
 
     const files = [new File(['x'], 'shot.png'), new File(['x'], 'report.pdf')];
     composer.get('button').element.focus();
-    await composer.get('textarea').trigger('paste', { clipboardData: { files } });
+    await composer.get('textarea').trigger('paste', { clipboardData: { files, getData: () => '' } });
     await flushPromises();
     expect(chat.activeEditor.pendingFiles.map(({ file }) => file.name)).toEqual(['shot.png']);
     expect(document.activeElement).toBe(composer.get('textarea').element);
@@ -273,6 +273,17 @@ describe('files', () => {
     await write('without the report');
     await press('Enter');
     expect(arrived()).toEqual(['without the report']);
+  });
+
+  it.each([
+    ['the cells of a spreadsheet, which come with a picture of them', '<table><tr><td>Costs</td></tr></table>', 0],
+    ['a picture that comes with its address', '<img src="https://example.com/shot.png">', 1],
+  ])('are there after a paste only when meant: %s', async (_, html, count) => {
+    const { composer, chat } = await openComposer();
+    const getData = (type: string): string => (type === 'text/html' ? html : 'Costs');
+    const files = [new File(['x'], 'image.png')];
+    await composer.get('textarea').trigger('paste', { clipboardData: { files, getData } });
+    expect(chat.activeEditor.pendingFiles).toHaveLength(count);
   });
 });
 
