@@ -16,6 +16,9 @@ export function exportDiagramPng(image: HTMLImageElement, svg: string, fileName 
   canvas.height = height;
   const context = canvas.getContext('2d');
   if (!context) throw new Error('Canvas 2D context is unavailable');
+  // As it is shown here: its lines would be lost on a dark page elsewhere.
+  context.fillStyle = 'white';
+  context.fillRect(0, 0, width, height);
   context.drawImage(image, 0, 0, width, height);
   const link = document.createElement('a');
   link.href = canvas.toDataURL('image/png');
