@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, readdir, readFile, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { delay } from '#app-shared/base/clock.ts';
 import { noteFailedWrite } from './disk-space.ts';
 import { errorCode } from './errors.ts';
@@ -27,6 +27,7 @@ export async function writeFileAtomically(
   }: AtomicWriteOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true, mode: mode === 0o600 ? 0o700 : 0o777 });
+  beingWritten.add(basename(temporary));
   void removeLeftovers(dirname(path));
   try {
     const file = await open(temporary, 'wx', mode);
@@ -42,18 +43,22 @@ export async function writeFileAtomically(
     noteFailedWrite(error);
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
+  } finally {
+    beingWritten.delete(basename(temporary));
   }
 }
 
 const LEFTOVER = /\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
 const clearedFolders = new Set<string>();
+/** When the clock was set back after the start, they look older than the program. */
+const beingWritten = new Set<string>();
 
 /** A program that is killed while it writes leaves its new file beside the old one; the next start takes it away. */
 async function removeLeftovers(folder: string): Promise<void> {
   if (clearedFolders.has(folder)) return;
   clearedFolders.add(folder);
   for (const name of await readdir(folder).catch(() => [])) {
-    if (!LEFTOVER.test(name)) continue;
+    if (!LEFTOVER.test(name) || beingWritten.has(name)) continue;
     const path = join(folder, name);
     const { mtimeMs } = await stat(path).catch(() => ({ mtimeMs: Infinity }));
     if (mtimeMs < performance.timeOrigin) await rm(path, { force: true }).catch(() => {});

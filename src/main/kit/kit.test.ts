@@ -135,6 +135,17 @@ test('the first write removes what a killed program has left, but nothing that a
   await vi.waitFor(async () => expect(await readdir(join(folder, 'left'))).toEqual(['file', basename(fresh)]));
 });
 
+test('what is being written stays also when the clock was set back after the start', async () => {
+  const startedAt = vi.spyOn(performance, 'timeOrigin', 'get').mockReturnValue(Infinity);
+  const writeAnother = async () => {
+    await writeFileAtomically(`${folder}/./earlier/other`, 'new');
+    await delay(100);
+  };
+  await writeFileAtomically(join(folder, 'earlier/file'), 'new', { beforeCommit: writeAnother });
+  startedAt.mockRestore();
+  expect(await readdir(join(folder, 'earlier'))).toEqual(['file', 'other']);
+});
+
 describe('processes', () => {
   const node = (script: string) => ({ file: process.execPath, args: ['-e', script] });
 
