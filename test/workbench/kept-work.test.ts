@@ -1,4 +1,4 @@
-import { globSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Desk } from './desk.ts';
@@ -47,6 +47,17 @@ test('a start without the service and with a token that has run out works for ow
   await workbench.send('say: Here again.');
   await workbench.waitForAnswer('Here again.');
   desk.surroundings.service.setOnline(true);
+});
+
+test('the sign-in and the language outlast a full disk, on which the browser throws its storage away', async () => {
+  expect(await desk.quit()).toBe(0);
+  const storage = join(desk.home, '.config/Varlune/pages/Default/Local Storage');
+  rmSync(storage, { recursive: true });
+  await desk.start();
+  const { workbench } = desk;
+  await workbench.part('localCliWorkspaceSidebar-newChat', { hasText: 'New chat' }).waitFor(PATIENT);
+  await workbench.session(/slow: 250|Still here/).click(PATIENT);
+  await workbench.waitForAnswer('Here again.');
 });
 
 test('a page that crashes or loads anew ends no work, and the conversation is there again', async () => {

@@ -20,11 +20,13 @@ export function prepareProfile(folder: string): void {
   }
   const path = join(place, 'Preferences');
   const kept = readPreferences(path);
-  const merged = Object.entries(PREFERENCES).map(([name, value]) => [
+  const wanted = Object.entries(PREFERENCES).map(([name, value]) => [
     name,
     typeof value === 'object' ? { ...Object(kept[name]), ...value } : value,
   ]);
-  writeFileSync(path, JSON.stringify({ ...kept, ...Object.fromEntries(merged) }), { mode: 0o600 });
+  const merged = JSON.stringify({ ...kept, ...Object.fromEntries(wanted) });
+  // A full disk may have no room for it.
+  if (merged !== JSON.stringify(kept)) writeFileSync(path, merged, { mode: 0o600 });
 }
 
 /**

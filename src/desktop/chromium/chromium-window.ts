@@ -13,6 +13,7 @@ import type {
   WindowState,
 } from '../port.ts';
 import type { BrowserWindow, ScreenSpace } from './browser-window.ts';
+import { keepStorage } from './kept-storage.ts';
 import { Page } from './page.ts';
 import type { PageNews } from './page-news.ts';
 import { FRAME_SCRIPT, HOST_BINDING, ISOLATED_WORLD, isolatedScript, pageScript } from './page-scripts.ts';
@@ -305,6 +306,7 @@ export class ChromiumWindow implements ShellWindow {
       session.send('Runtime.enable'),
       session.send('DOM.enable'),
       session.send('Runtime.addBinding', { name: HOST_BINDING, executionContextName: ISOLATED_WORLD }),
+      keepStorage(session, this.#shell.origin, this.#shell.profileDirectory),
       session.send('Page.addScriptToEvaluateOnNewDocument', isolated),
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(options, this.#shell.preload) }),
       this.#keepKeysOfFrames(session),
