@@ -167,6 +167,29 @@ test('the end stays in view when the view grows and more comes below in the same
   expect(await distanceToEnd()).toBe(0);
 });
 
+test('the end stays in view when a process folds and the next turn comes in the same moment', async () => {
+  await page.evaluate(async () => {
+    const { open, rest } = conversation;
+    await open('long');
+    await rest();
+    const turns = [...document.querySelectorAll<HTMLElement>('[data-turn-id]')];
+    const [process, more] = ['40px', '300px'].map((height) => {
+      const element = document.createElement('p');
+      element.style.height = height;
+      return element;
+    });
+    turns.at(-1)!.append(process!);
+    await rest();
+    process!.style.height = '20px';
+    // Whoever measures here has the browser move the view.
+    process!.getBoundingClientRect();
+    turns.at(-1)!.append(more!);
+    document.querySelector('[role=region]')!.dispatchEvent(new Event('scroll'));
+    await rest();
+  });
+  expect(await distanceToEnd()).toBe(0);
+});
+
 test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
   await page.evaluate(() => conversation.open('long'));
   await scrollTo(5000);

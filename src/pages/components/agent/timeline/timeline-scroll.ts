@@ -50,6 +50,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   let knownHeight = 0;
   let moving: ReturnType<typeof setTimeout> | undefined;
   let arriving: ReturnType<typeof setTimeout> | undefined;
+  /** When the reader has last turned the wheel, swiped or pressed a key here. */
+  let handledAt = -Infinity;
   /** Text is being marked, or is about to be. */
   let isHeld = false;
   /** The keyboard came in while the end was in view, and has only gone from button to button since. */
@@ -111,7 +113,11 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   const isMovedByItself = (element: HTMLElement): boolean =>
     distanceToEnd(element) < 1 ||
     element.scrollHeight - element.clientHeight < knownTop ||
-    element.clientHeight !== knownHeight;
+    element.clientHeight !== knownHeight ||
+    // Its content has shrunk for a moment only: the end is further down than before.
+    (target === 'end' &&
+      element.scrollHeight - element.clientHeight - knownTop > END_PX &&
+      performance.now() - handledAt > REST_MS);
 
   function handleScroll(): void {
     const element = scroller.value;
@@ -134,6 +140,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     });
   }
 
+  const noteReader = (): void => void (handledAt = performance.now());
+
   const isInside = (element: EventTarget | null): boolean => scroller.value?.contains(element as Node | null) ?? false;
 
   function noteFocus({ target: focused, relatedTarget }: FocusEvent): void {
@@ -142,6 +150,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
 
   /** Each button comes into view when Tab reaches it; whoever only passes through has read no older answer. */
   function noteKey({ key }: KeyboardEvent): void {
+    noteReader();
     if (key === 'Tab') setTimeout(() => isPassing && !isInside(document.activeElement) && goTo('end'));
     else if (key !== 'Shift') isPassing = false;
   }
@@ -276,6 +285,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   return {
     following,
     handleScroll,
+    noteReader,
     handlePress,
     hold,
     noteFocus,
