@@ -107,9 +107,13 @@ test('a click on the notice of a turn that ended elsewhere opens its session', a
   writeFileSync(join(project, 'go'), '');
   const unread = desk.page.getByRole('button', { name: /, unread$/i });
   await unread.waitFor();
+  await unread.focus();
   await desk.clickNotice('It has ended.');
   await workbench.waitForAnswer('It has ended.');
   await unread.waitFor({ state: 'detached' });
+  await desk.page.keyboard.type('Well done');
+  expect(await workbench.composer.inputValue()).toBe('Well done');
+  await workbench.composer.fill('');
 });
 
 test('an answer with a diagram is saved as a picture', async () => {
