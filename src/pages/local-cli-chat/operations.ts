@@ -72,9 +72,13 @@ export function createOperations({
     return reply;
   }
 
+  /** It leaves its list at once, for the same reason. */
   async function archiveSession(session: SessionRef): Promise<VoidResult> {
+    const release = lists.takeOut(session);
     const reply = await plain((api) => api.archiveSession(of(session)));
+    release();
     if (reply.ok) await lists.loadPinnedSessions();
+    else void lists.reload();
     return reply;
   }
 

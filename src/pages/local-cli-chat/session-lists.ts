@@ -58,6 +58,7 @@ export function createSessionLists(calls: BridgeCalls) {
   /** Until the host has read all its sessions anew, its lists tell the former ones. */
   const givenTitles = new Map<SessionKey, Title>();
   const forgotten = shallowReactive(new Set<SessionKey>());
+  const takenOut = new Set<SessionKey>();
   const latest = new Map<string, Scope>();
 
   /** Of each list the newest request counts, in whatever order the answers come. */
@@ -238,7 +239,8 @@ export function createSessionLists(calls: BridgeCalls) {
 
   // ---- Single sessions ----
 
-  const isKnown = ({ session }: SessionListEntry): boolean => !forgotten.has(sessionKeyOf(session));
+  const isKnown = (entry: SessionListEntry): boolean =>
+    !forgotten.has(keyOfEntry(entry)) && !takenOut.has(keyOfEntry(entry));
 
   function withKnownTitle<Entry extends SessionListEntry>(entry: Entry): Entry {
     const title = learnTitle(entry.session, entry);
@@ -298,6 +300,17 @@ export function createSessionLists(calls: BridgeCalls) {
   function forgetSession(session: SessionRef): void {
     forgotten.add(sessionKeyOf(session));
     titles.delete(sessionKeyOf(session));
+    dropUnknown();
+  }
+
+  /** No list shows it until what this answers is called, and then as the host tells it. */
+  function takeOut(session: SessionRef): () => void {
+    takenOut.add(sessionKeyOf(session));
+    dropUnknown();
+    return () => void takenOut.delete(sessionKeyOf(session));
+  }
+
+  function dropUnknown(): void {
     changeLists((items) => items.filter(isKnown));
     pinnedSessions.value = { ...pinnedSessions.value, sessions: pinnedSessions.value.sessions.filter(isKnown) };
   }
@@ -332,6 +345,7 @@ export function createSessionLists(calls: BridgeCalls) {
     giveTitle,
     bumpSessionUpdatedAt,
     forgetSession,
+    takeOut,
     isForgotten: (session: SessionRef) => forgotten.has(sessionKeyOf(session)),
     titleOf: (session: SessionRef) => titles.get(sessionKeyOf(session))?.title,
   };
