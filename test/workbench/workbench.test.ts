@@ -101,6 +101,22 @@ test('an agent works on a project, asks, and shows what it has done', async () =
   }
 });
 
+test('text that is copied in the dark skin is black on white elsewhere', async () => {
+  const { page, workbench } = desk;
+  await workbench.turns.first().getByText('It is ready.').click({ clickCount: 3 });
+  await page.keyboard.press('Control+c');
+  const pasted = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        const read = ({ clipboardData }: ClipboardEvent) => resolve(clipboardData!.getData('text/html'));
+        addEventListener('paste', read, { once: true });
+      }),
+  );
+  await workbench.composer.press('Control+v');
+  expect(await pasted).toContain('color: rgb(0, 0, 0)');
+  await workbench.composer.fill('');
+});
+
 /** Both agents are put through these. */
 async function queueStopAndGoOn(): Promise<void> {
   const { workbench } = desk;

@@ -6,6 +6,7 @@ import {
   installTooltips,
   installWritingWatch,
 } from '#pages/kit/controls/index.ts';
+import { installCopiedText } from './copied-text.ts';
 import { applySkinPreference, watchSkinPreference } from './skin-preference.ts';
 
 export { resolveDefaultSkinAssetUrl } from './skin-assets.ts';
@@ -28,5 +29,6 @@ export function install(app: App): void {
   installFocusReturn(document);
   installDoubleClickGuard(document);
   installWritingWatch(document);
+  installCopiedText(document);
   app.onUnmount(stop);
 }
