@@ -47,6 +47,7 @@ test('somebody signs in by keyboard alone, and neither a token nor an answer of 
   await keyboard.type(`${EMAIL}\n`);
   await part('loginView-login-panel-otp-inputs').locator('input:focus').waitFor();
   await keyboard.type(`${desk.surroundings.signInCode(EMAIL)}\n`);
+  await part('localCliDraftComposer-root').locator('textarea:focus').waitFor(PATIENT);
   await expect.poll(() => callsTo('/subscription/plans'), PATIENT).toBe(1);
   expect(await desk.quit()).toBe(0);
 

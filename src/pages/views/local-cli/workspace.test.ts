@@ -2,10 +2,13 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router';
+import { UiDialog } from '#pages/kit/controls/index.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/codecs.ts';
+import { provideModelCatalog } from '#pages/local-cli-chat/index.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
+import { quietPorts } from '#pages/local-cli-chat/testing/quiet-ports.ts';
 import LocalCliChatView from './LocalCliChatView.vue';
 import LocalCliWorkspaceView from './LocalCliWorkspaceView.vue';
 
@@ -126,4 +129,25 @@ it('messages stand in the order in which they were sent, and none looks as if th
     .poll(pending)
     .toEqual([expect.stringMatching(/^queued.*Queued/), expect.stringMatching(/^on its way.*Queued/)]);
   expect(find('localCliChatView-queue').text()).toContain('2');
+});
+
+it('leaves the keyboard in a dialog when the chat finds back after an outage, and when a file is dropped', async () => {
+  let isReached = false;
+  const { catalog } = quietPorts(new FakeHost());
+  provideModelCatalog(() => ({ ...catalog, synchronizeOfficialModelCatalog: async () => isReached }));
+  const { chat, page } = await open();
+  expect(chat.status).toBe('error');
+  mount(UiDialog, { props: { open: true, title: 'Settings' }, slots: { default: '<input>' }, attachTo: document.body });
+  await flushPromises();
+  const input = document.querySelector<HTMLElement>('.ui-dialog input')!;
+  expect(document.activeElement).toBe(input);
+  isReached = true;
+  await chat.initialize(true);
+  await flushPromises();
+  expect([chat.status, page.find('textarea').exists(), document.activeElement]).toEqual(['ready', true, input]);
+  const files = [new File(['x'], 'shot.png')];
+  const dataTransfer = { types: ['Files'], items: [], files };
+  document.dispatchEvent(Object.assign(new Event('drop'), { dataTransfer }));
+  await flushPromises();
+  expect([chat.activeEditor.pendingFiles.length, document.activeElement]).toEqual([1, input]);
 });
