@@ -107,9 +107,9 @@ it('a channel that has gone stays for whoever writes there, also when the list i
   installWritingWatch(document);
   const field = document.body.appendChild(document.createElement('textarea'));
   field.focus();
-  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }));
   void store.refreshChannelsSilently();
   await vi.advanceTimersByTimeAsync(1_000);
   expect(idsInOrder()).toBe('a b');
