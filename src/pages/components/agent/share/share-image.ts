@@ -12,12 +12,12 @@ const heldFonts = new Map<string, Promise<FontFace>>();
 /** The element as it is drawn, as a PNG. */
 export async function renderShareImage(element: HTMLElement): Promise<Uint8Array> {
   await document.fonts?.ready;
+  await waitForImages(element);
   // Diagrams, and pictures from the disk, come after the words.
   while (element.querySelector('[aria-busy="true"]')) {
-    await waitForImages(element);
     await delay(50);
+    await waitForImages(element);
   }
-  await waitForImages(element);
   const { offsetWidth: width, offsetHeight: height } = element;
   const wanted = Math.min(MOST_PIXELS_PER_POINT, Math.max(1, devicePixelRatio || 1));
   const scale = Math.min(wanted, LONGEST_SIDE / height);
@@ -119,7 +119,8 @@ export async function waitForImages(element: HTMLElement): Promise<void> {
       // A lazy one is never loaded off screen.
       image.loading = 'eager';
       await image.decode().catch(() => {});
-      if (!isDrawn(image)) throw new Error('share_image_resource_failed');
+      // One that is gone is being drawn anew, as when its turn has just been stored.
+      if (image.isConnected && !isDrawn(image)) throw new Error('share_image_resource_failed');
     }),
   );
 }
