@@ -6,6 +6,8 @@ import { SingleFlight } from '#app-shared/base/queues.ts';
 import { localPathRules } from './safe-files.ts';
 
 const LOOK_MS = 1000;
+/** Half as many as the host has threads for files. If each were held up by a share that has gone, no file could be read. */
+const MOST_SHARES = 16;
 
 /** A link to a directory counts as one. */
 export const isExistingDirectory = (path: string): Promise<boolean> =>
@@ -65,7 +67,8 @@ export class FolderLooks {
   /** For those who will look at files in one go, wherever they are: on Linux the shares that have gone are known then. */
   async findShares(): Promise<void> {
     const mounts = await readFile('/proc/self/mounts', 'utf8').catch(() => '');
-    await Promise.all(sharesIn(mounts).map((path) => this.find(path)));
+    const shares = sharesIn(mounts).slice(0, MOST_SHARES);
+    await Promise.all(shares.map((path) => this.find(path)));
   }
 }
 
