@@ -251,6 +251,27 @@ test.each([true, false])('scheduled prompts that were due together have all run 
   expect(tasks).toMatchObject(prompts.map((title) => ({ title, status: 'completed', runCount: 1 })));
 });
 
+test.each([[['Call home']], [['Call home', 'Water the plants']]])(
+  'a prompt that is scheduled anew in the same words is done once it has run again: %o',
+  (prompts) => {
+    const { read, summary } = session(false);
+    const schedule = (id: string, prompt: string): void => {
+      const job = { prompt, cron: '0 9 1 1 *', recurring: false };
+      read(calls([id, 'CronCreate', job]), returns(id, { id }));
+    };
+    const run = (content: string): void => {
+      const prompt = { type: 'user', timestamp, isMeta: true, promptSource: 'sdk', message: { content } };
+      read(prompt, { type: 'result', subtype: 'success', result: 'Done' });
+    };
+    schedule('first', 'Call home');
+    run('Call home');
+    for (const prompt of prompts) schedule(prompt, prompt);
+    run(prompts.join('\n'));
+    const done = { status: 'completed', runCount: 1 };
+    expect(summary().backgroundTasks).toMatchObject([done, ...prompts.map(() => done)]);
+  },
+);
+
 test('skills and servers are counted by what the user calls them', () => {
   const { read, summary } = session();
   read(
