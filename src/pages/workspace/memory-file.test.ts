@@ -39,6 +39,19 @@ it('the copy on this desktop comes first, and only the file that was opened last
   expect([shown.value, content.value]).toEqual([null, null]);
 });
 
+it('a file that an outage has hidden is shown when the network is back', async () => {
+  const { service } = startTestPage();
+  let isBack = false;
+  service['GET /api/app/memory'] = () =>
+    isBack ? reply(200, { items: [{ key: 'tea.md', content: 'at four' }] }) : reply(503, {});
+  const { content, open } = useMemoryFile();
+  await open('otto', file('tea.md'));
+  expect(content.value).toBeNull();
+  isBack = true;
+  window.dispatchEvent(new Event('online'));
+  await expect.poll(() => content.value).toBe('at four');
+});
+
 it('a runtime goes on with the model that was used there, as far as it is offered', () => {
   const model = (modelId: string, reasoningEfforts: string[], defaultReasoningEffort?: string) =>
     ({
