@@ -402,6 +402,11 @@ describe('a dialog', () => {
     const field = document.querySelector('textarea')!;
     field.value = 'Reads letters';
     field.dispatchEvent(new Event('input', { bubbles: true }));
+    // While it saves it would stay open whatever the answer.
+    await dialog.setProps({ locked: true });
+    document.querySelector<HTMLElement>('.ui-scrim')!.click();
+    expect(ask).not.toHaveBeenCalled();
+    await dialog.setProps({ locked: false });
     document.querySelector<HTMLElement>('.ui-scrim')!.click();
     await settle();
     expect([ask.mock.calls.length, dialog.emitted('update:open')]).toEqual([1, undefined]);

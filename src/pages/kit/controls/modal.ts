@@ -10,6 +10,8 @@ export interface Modal {
   /** The element that takes the focus on opening; the dialog itself when there is none. */
   readonly firstFocus?: (dialog: HTMLElement) => HTMLElement | null | undefined;
   readonly escape: () => void;
+  /** Whether it stays open whatever is pressed, as while it saves. */
+  readonly isHeld?: () => boolean | undefined;
 }
 
 const openModals: Modal[] = [];
@@ -110,6 +112,7 @@ export function useModal(modal: Modal): () => void {
   }
 
   async function escape(dialog: HTMLElement): Promise<void> {
+    if (modal.isHeld?.()) return;
     const fields = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
     question = new AbortController();
     const isAsked = isFilled(fields.filter((field) => written.has(field)));
