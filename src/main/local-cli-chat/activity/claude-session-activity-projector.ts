@@ -18,6 +18,7 @@ import {
   activityMessageText,
   backgroundTaskIdIn,
   DESCRIPTION,
+  millisecondsBetween,
   NATIVE_ID,
   nativeTimestamp,
   normalizeActivityText,
@@ -318,15 +319,18 @@ export class ClaudeSessionActivityProjector {
     ]);
     targets.delete(undefined);
     const isOnlyOne = targets.size === 1;
+    const at = nativeTimestamp(raw);
     for (const activity of targets) {
       if (!activity || hasEnded(activity)) continue;
       this.#work.put({
         ...activity,
         status,
         stoppable: false,
-        completedAt: nativeTimestamp(raw) ?? activity.completedAt,
+        completedAt: at ?? activity.completedAt,
         resultSummary: resultSummary ?? activity.resultSummary,
-        ...(isOnlyOne && durationMs !== undefined && { durationMs }),
+        ...(isOnlyOne && {
+          durationMs: durationMs ?? activity.durationMs ?? millisecondsBetween(activity.startedAt, at),
+        }),
         ...(isOnlyOne && totalTokens !== undefined && { usage: { ...activity.usage, totalTokens } }),
       });
     }

@@ -240,6 +240,19 @@ test('a task that was stopped when nothing more was said is known to the view of
   expect(messages.at(-1)).toMatchObject({ origin: { kind: 'task-notification' }, message: { content } });
 });
 
+test.each(['completed', 'stopped'])(
+  'a task ended when and as it was noted, not as the agent reads later: %s',
+  (later) => {
+    const end = (status: string): string =>
+      `<task-notification><task-id>t1</task-id><tool-use-id>u1</tool-use-id><status>${status}</status></task-notification>`;
+    const read = user('read', 'ask', end(later), { timestamp: at(60), origin: { kind: 'task-notification' } });
+    const noted = { type: 'queue-operation', operation: 'enqueue', content: end('completed'), timestamp: at(5) };
+    const entries = [user('ask', null), noted, { ...noted, content: end(later), timestamp: at(59) }, read];
+    const messages = buildActivityMessages([entries[0], read], new ClaudeTranscript(entries));
+    expect(messages[1]).toMatchObject({ uuid: 'read', timestamp: at(5), message: { content: end('completed') } });
+  },
+);
+
 test.each([
   [{}, 1, true],
   [{ originalTimestampPreserved: true }, 1, false],

@@ -4,6 +4,7 @@
  * transcript, from which it is put back here. Nothing that is given is changed.
  */
 import { isObject, type JsonObject, objectIn, wordsIn } from '../../../kit/json.ts';
+import { parseTaskNotification } from '../../activity/activity-values.ts';
 import { isPlainAttachment, turnDurationOwner } from './claude-history-timing.ts';
 import {
   ClaudeTranscript,
@@ -415,12 +416,23 @@ export function buildActivityMessages(presentation: readonly unknown[], transcri
     const text = objectIn(prompt?.message).content;
     return prompt && isTaskNotification(prompt) && isTerminalTaskNotification(text) ? [withSnakeCaseKeys(prompt)] : [];
   });
-  return [...messages, ...ends, ...transcript.records.filter(isUntoldEnd).map(asNotification)];
+  const noted = transcript.records.filter(isNotedEnd).map(asNotification);
+  // An agent at work reads of an end long after it; one that was killed before is told that the task was cut off.
+  const firstEnds = new Map(noted.toReversed().map((end) => [toolUseIdIn(end), end]));
+  firstEnds.delete(undefined);
+  const told = [...messages, ...ends].map((message) => {
+    const first = isTaskNotification(objectIn(message)) && firstEnds.get(toolUseIdIn(objectIn(message)));
+    return first ? { ...objectIn(message), ...first } : message;
+  });
+  return [...told, ...noted];
 }
 
 /** Nobody may have read it: the user has stopped a task and has said nothing more. */
-const isUntoldEnd = ({ type, operation, content }: JsonObject): boolean =>
+const isNotedEnd = ({ type, operation, content }: JsonObject): boolean =>
   type === 'queue-operation' && operation === 'enqueue' && isTerminalTaskNotification(content);
+
+const toolUseIdIn = ({ message }: JsonObject): string | undefined =>
+  parseTaskNotification(String(objectIn(message).content))?.toolUseId;
 
 const asNotification = ({ content, timestamp }: JsonObject): JsonObject => ({
   type: 'user',
