@@ -64,6 +64,15 @@ test('a subagent that was waited for tells the same when only its result is stor
   expect(summary().subagents).toMatchObject([{ status: 'completed', mode: 'foreground', ...outcome }]);
 });
 
+test('a subagent that was cut off with its program is no second task when the agent resumes', () => {
+  const { projector, read, summary } = session();
+  const stored = [calls(['tool-1', 'Agent', {}]), returns('tool-1', { status: 'async_launched', agentId: 'agent-1' })];
+  for (const message of stored) projector.replay(classifyClaudeEvent(message), message);
+  projector.interruptUnresolvedActivities();
+  read(system('task_notification', { task_id: 'agent-1', status: 'stopped' }));
+  expect(summary()).toMatchObject({ subagents: [{ title: 'Subagent' }], backgroundTasks: [] });
+});
+
 test('a stored workflow is the task that it was live, although its start is not stored', () => {
   const started = { taskId: 'task-1', taskType: 'local_workflow', summary: 'Checks two things' };
   const call = calls(['tool-1', 'Workflow']);

@@ -284,6 +284,8 @@ export class ClaudeSessionActivityProjector {
     const activityId =
       this.#idOfToolUse.get(toolUseId ?? '') ??
       this.#idOfNativeTask.get(nativeTaskId) ??
+      // One that was cut off with an earlier process is told of by its agent alone.
+      this.#work.values().find(({ nativeAgentId }) => nativeAgentId === nativeTaskId)?.activityId ??
       publicActivityId(this.#options.nativeSessionId, ownKind, toolUseId ?? nativeTaskId);
     this.#idOfNativeTask.set(nativeTaskId, activityId);
     if (isLive) this.#observedLive.add(activityId);
