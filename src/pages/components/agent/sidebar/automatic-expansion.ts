@@ -3,7 +3,7 @@ import type { SessionListEntry } from '#shared-types/local-cli-chat/codecs.ts';
 import type { Ticket } from '#app-shared/base/scope.ts';
 import { accountTicket } from '#pages/kit/account-scope.ts';
 import { recentSessions, sessionKeyOf, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
-import { RECENT, type createExpansion } from './expansion.ts';
+import { expansion, RECENT } from './expansion.ts';
 import { selectorOf, type ProjectPresentation } from './project-presentation.ts';
 
 const LISTS_AT_ONCE = 5;
@@ -11,7 +11,6 @@ const IN_USE_MS = 30 * 60_000;
 
 interface Sidebar {
   readonly projects: ComputedRef<readonly ProjectPresentation[]>;
-  readonly expansion: ReturnType<typeof createExpansion>;
   readonly activeSessionKey: ComputedRef<string | undefined>;
 }
 
@@ -26,18 +25,22 @@ interface List {
  * Once after each sign-in, unfolds the list in which the user was last at work, unless he has unfolded one himself. Later
  * a chat that was opened from elsewhere, such as one that is made of an answer, unfolds its own.
  */
-export function expandWhatIsInUse({ projects, expansion, activeSessionKey }: Sidebar): void {
+export function expandWhatIsInUse({ projects, activeSessionKey }: Sidebar): void {
   const chat = useLocalCliChatStore();
   let lastPass: Ticket | undefined;
 
   const isReady = (): boolean =>
     chat.projectCatalog.status === 'ready' && ['ready', 'error'].includes(chat.sessionListFor(recentSessions).status);
   watch(isReady, (ready) => ready && void expandOnce(), { immediate: true });
-  watch(activeSessionKey, (key) => {
-    const isPinned = chat.pinnedSessions.sessions.some(({ session }) => sessionKeyOf(session) === key);
-    const holding = isPinned ? [] : listsWithActive();
-    if (!holding.some((list) => expansion.expanded.value.has(list.key))) show(holding[0]);
-  });
+  watch(
+    activeSessionKey,
+    (key) => {
+      const isPinned = chat.pinnedSessions.sessions.some(({ session }) => sessionKeyOf(session) === key);
+      const holding = isPinned ? [] : listsWithActive();
+      if (!holding.some((list) => expansion.expanded.value.has(list.key))) show(holding[0]);
+    },
+    { immediate: true },
+  );
 
   async function expandOnce(): Promise<void> {
     if (lastPass?.isCurrent) return;

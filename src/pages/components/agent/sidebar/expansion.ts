@@ -1,5 +1,6 @@
 /** Which lists of the sidebar are unfolded, and how far. */
 import { shallowRef } from 'vue';
+import { onAccountEnd } from '#pages/kit/account-scope.ts';
 
 export const RECENT = 'recent';
 const PROJECTS_A_PAGE = 5;
@@ -10,7 +11,7 @@ interface Extent {
   readonly isExtended: boolean;
 }
 
-export function createExpansion() {
+function createExpansion() {
   const expanded = shallowRef<ReadonlySet<string>>(new Set());
   const extents = shallowRef<ReadonlyMap<string, Extent>>(new Map());
   const shownProjectCount = shallowRef(PROJECTS_A_PAGE);
@@ -54,3 +55,7 @@ export function createExpansion() {
     showProject: (index: number) => void (shownProjectCount.value = Math.max(shownProjectCount.value, index + 1)),
   };
 }
+
+/** Outlives the sidebar, which goes while the user looks at his team. */
+export const expansion = createExpansion();
+onAccountEnd(expansion.reset);

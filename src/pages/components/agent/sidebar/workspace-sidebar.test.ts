@@ -184,6 +184,16 @@ it.each([
   expect(open_.filter(Boolean)).toEqual(unfolded);
 });
 
+it('finds its lists as they were left when the user comes back from pages without a sidebar', async () => {
+  const { sidebar } = await open({ projects: [project('shop', 1)], recent: [entry('a')] });
+  sidebar.toggleRecent();
+  await sidebar.toggleProject(sidebar.projects[0]!);
+  const scope = effectScope();
+  const later = scope.run(createWorkspaceSidebarModel)!;
+  onTestFinished(() => scope.stop());
+  expect([later.recentExpanded, later.projects[0]!.isExpanded]).toEqual([true, true]);
+});
+
 it('unfolds the list in use also when it is read anew at that moment', async () => {
   let readings = 0;
   const host = new FakeHost((name) => name === 'listSessions' && ++readings > 1);

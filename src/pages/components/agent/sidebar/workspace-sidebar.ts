@@ -18,7 +18,6 @@ import type {
 } from '#shared-types/local-cli-chat/codecs.ts';
 import { temporaryTitle } from '#app-shared/base/text.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { formatRecentDate } from '#pages/kit/date-format.ts';
 import {
   recentSessions as recentSelector,
@@ -29,7 +28,7 @@ import {
 } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
 import { expandWhatIsInUse } from './automatic-expansion.ts';
-import { createExpansion, RECENT } from './expansion.ts';
+import { expansion, RECENT } from './expansion.ts';
 import { selectorOf, useLocalCliProjectPresentation, type ProjectPresentation } from './project-presentation.ts';
 import type { SidebarListState, SidebarProjectGroup, SidebarSessionRow } from './rows.ts';
 import { isPathWithinDirectory } from './working-directories.ts';
@@ -52,7 +51,6 @@ export function createWorkspaceSidebarModel() {
   const auth = useAuthStore();
   const { t } = useTranslation();
   const { projects: allProjects, projectIn, removedProjectAround } = useLocalCliProjectPresentation();
-  const expansion = createExpansion();
   const { expanded } = expansion;
 
   // ---- Rows ----
@@ -242,8 +240,7 @@ export function createWorkspaceSidebarModel() {
     () => void chat.initialize(),
     { immediate: true },
   );
-  expandWhatIsInUse({ projects: allProjects, expansion, activeSessionKey });
-  onAccountEnd(expansion.reset);
+  expandWhatIsInUse({ projects: allProjects, activeSessionKey });
   onScopeDispose(() => chat.disposePage());
 
   const composerRequests = shallowRef(0);
