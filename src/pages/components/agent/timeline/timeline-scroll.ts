@@ -87,8 +87,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
     // It may still be on its way, or have left the history.
     element.scrollTop = turn ? turn.offsetTop + Math.min(offset, turn.offsetHeight) : element.scrollHeight;
-    // Of a short answer that came meanwhile only the footer would be missing.
-    following.value = distanceToEnd(element) <= (wasAtEnd ? 2 : 1) * END_PX;
+    // Of a short answer that came meanwhile only the last line and the footer would be missing.
+    following.value = distanceToEnd(element) <= (wasAtEnd ? 3 : 1) * END_PX;
     // A long turn takes some frames to reach its height; until then any place in it seems to be the end.
     if (turn && wasAtEnd && following.value) {
       aim('end');
