@@ -491,6 +491,16 @@ it('a part of the page takes the keyboard when nothing is left in it that had it
   expect(main.hasAttribute('tabindex')).toBe(false);
 });
 
+it('nobody is sent back to the button that closes the window', () => {
+  installFocusReturn(document);
+  const control = document.body.appendChild(document.createElement('button'));
+  control.dataset.windowControl = 'close';
+  control.focus();
+  control.blur();
+  focusLastIn(document.body);
+  expect(document.activeElement).toBe(document.body);
+});
+
 describe('a list to search and choose from', () => {
   it('is walked while the keyboard stays in its text field', async () => {
     const chosen = vi.fn();

@@ -19,7 +19,8 @@ export function installFocusReturn(document: Document): void {
     setTimeout(() => isUsable(target) || observer || goBack(places));
   });
   document.addEventListener('focusin', ({ target }) => {
-    if (!(target instanceof HTMLElement)) return;
+    // Nobody is sent to the button that closes the window: he only passed it.
+    if (!(target instanceof HTMLElement) || target.matches('[data-window-control]')) return;
     steps = [...steps.filter((step) => step !== target && step.isConnected), target].slice(-MOST_STEPS);
   });
   for (const goneOn of ['focusin', 'pointerdown']) document.addEventListener(goneOn, forget, true);
