@@ -88,6 +88,16 @@ test('a file that was changed outside is not saved over, and both texts stay', a
   await editor.waitFor({ state: 'detached' });
   expect(onDisk()).toBe('theirs\nmine\n');
   await row('notes.txt').getByTitle('Modified').waitFor();
+
+  // What is begun in a changed file is found before its changes.
+  await press('Edit file');
+  await editor.fill('half');
+  await row('silence #1.wav').click();
+  await editor.waitFor({ state: 'detached' });
+  await row('notes.txt').click();
+  expect(await editor.inputValue()).toBe('half');
+  await press('Cancel edit');
+  await press('Discard');
 });
 
 test('a sound can be played from anywhere in it', async () => {

@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia';
 import { computed, shallowReactive, watch } from 'vue';
+import type { ResourceDescriptor } from '#shared-types/local-cli-chat/codecs.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { parseJson } from '#pages/kit/page-storage.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
@@ -12,6 +13,10 @@ export interface FileDraft {
 }
 
 const PREFIX = 'file:';
+
+/** Where the text of a file is kept. */
+export const draftPathOf = ({ localPath, displayPath, resourceId }: ResourceDescriptor): string =>
+  localPath ?? displayPath ?? resourceId;
 
 /** What the user has written into files and not saved, by path. It waits for him, wherever he goes meanwhile. */
 export const useFileDrafts = defineStore('fileDrafts', () => {

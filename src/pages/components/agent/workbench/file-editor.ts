@@ -3,7 +3,7 @@ import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { TEXT_MAXIMUM } from '#shared-types/codec.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { useTranslation } from '#pages/messages/locale.ts';
-import { useFileDrafts } from '#pages/stores/file-drafts.ts';
+import { draftPathOf, useFileDrafts } from '#pages/stores/file-drafts.ts';
 import type { ShownFile, useFileContent } from './file-content.ts';
 import { fileReasonKey } from './reasons.ts';
 
@@ -14,10 +14,7 @@ export function useFileEditor(file: Readonly<ShownFile>, { content, show }: Retu
   const drafts = useFileDrafts();
   const isSaving = ref(false);
 
-  const path = computed(() => {
-    const { localPath, displayPath, resourceId } = file.resource;
-    return localPath ?? displayPath ?? resourceId;
-  });
+  const path = computed(() => draftPathOf(file.resource));
   const present = computed(() => (content.value.status === 'text' ? content.value.text : undefined));
   /** Also of a file that is gone: the user can still take his text elsewhere. */
   const draft = computed(() => (content.value.status === 'loading' ? undefined : drafts.get(path.value)));

@@ -31,10 +31,14 @@ export type LocationRequest = ((Request & { readonly resource: ResourceDescripto
 
 type OpenRequest = { readonly diff: DiffPreviewRequest } | { readonly preview: ResourcePreviewRequest };
 
-/** What a press on an entry of the working directory shows: changes before the file, but pictures as pictures. */
+/**
+ * What a press on an entry of the working directory shows: changes before the file, but pictures as pictures, and what
+ * the user has begun to write where he left it.
+ */
 export function openRequestOf(
   { entryId, name, kind, resource, git }: DirectoryEntry,
   options: Pick<ResourcePreviewRequest, 'trigger' | 'line' | 'previewOnly'> = {},
+  hasUnsavedText = false,
 ): OpenRequest | undefined {
   const { trigger } = options;
   const isFile = kind === 'file';
@@ -42,7 +46,8 @@ export function openRequestOf(
   const diff = isFile && git?.diffAvailable ? { entryId, name, git, ...(trigger && { trigger }) } : undefined;
   if (isFile && git?.status === 'deleted') return diff && { diff };
   const diffRequest = diff && { ...diff, ...(resource && { resource }) };
-  if (diffRequest && usable?.preview !== 'image') return { diff: diffRequest };
+  const showsFile = usable && (usable.preview === 'image' || hasUnsavedText);
+  if (diffRequest && !showsFile) return { diff: diffRequest };
   if (!usable || kind === 'directory') return undefined;
   return { preview: { resource: usable, ...options, ...(diffRequest && { diffRequest }) } };
 }
