@@ -37,6 +37,12 @@ export const useResponseFeedbackStore = defineStore('responseFeedback', () => {
       setTimeout(() => remove(key, clientRequestId), longestWait);
   }
 
+  /** No agent is at work: the end of what the service has went unheard. */
+  function endWaits(): void {
+    for (const [key, phases] of requests)
+      keep(key, new Map([...phases].filter(([, phase]) => phase !== 'awaiting_authority')));
+  }
+
   /** A conversation that has begun elsewhere goes on under its own name. */
   function bindChannel(fromKey: string, toKey: string): void {
     const moved = requests.get(fromKey);
@@ -56,6 +62,7 @@ export const useResponseFeedbackStore = defineStore('responseFeedback', () => {
     failSend: remove,
     consumeTerminal: remove,
     takeOver: (key: string) => void requests.delete(key),
+    endWaits,
     bindChannel,
     hasFeedback: (key: string) => requests.has(key),
     reset,

@@ -9,11 +9,13 @@ it('agents are shown as the service has them, ordered about with the newest stam
   onTestFinished(() => service.stop());
   const ann = service.accountOf('ann@our.team');
   const { session, switchTo } = await openPage(service, 'ann@our.team');
-  const [{ useAgentStore }, { useWorkspaceStore }, { useResponseFeedbackStore }] = await Promise.all([
-    import('./agent-store.ts'),
-    import('../workspace-store.ts'),
-    import('#pages/messaging/delivery/response-feedback.ts'),
-  ]);
+  const [{ useAgentStore }, { useWorkspaceStore }, { useResponseFeedbackStore }, { readMissedNews }] =
+    await Promise.all([
+      import('./agent-store.ts'),
+      import('../workspace-store.ts'),
+      import('#pages/messaging/delivery/response-feedback.ts'),
+      import('#pages/messaging/connection/missed-news.ts'),
+    ]);
   const [agents, workspaces, feedback] = [useAgentStore(), useWorkspaceStore(), useResponseFeedbackStore()];
   await workspaces.load();
   const workspaceId = workspaces.workspace!.id;
@@ -39,6 +41,12 @@ it('agents are shown as the service has them, ordered about with the newest stam
   await vi.waitFor(() => expect(agents.selectedAgent).toMatchObject({ placementConcurrencyStamp }));
   service.faults.set('POST /api/app/agents/{id}/resume', { reply: refusalReply(500, 'App:Busy') });
   expect([await agents.resumeAgent(shown(), workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);
+
+  // An answer that came while nobody listened is waited for no longer; what is on its way still is.
+  for (const conversation of ['answered', 'leaving']) feedback.beginSend(conversation, 'two');
+  feedback.commitSend('answered', 'two');
+  await readMissedNews();
+  expect([feedback.hasFeedback('answered'), feedback.hasFeedback('leaving')]).toEqual([false, true]);
 
   // The browser sends again what lost its answer.
   for (const order of ['PUT /api/app/agents/{id}', 'POST /api/app/agents/{id}/archive'])

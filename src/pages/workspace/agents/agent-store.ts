@@ -421,7 +421,12 @@ export const useAgentStore = defineStore('agent', () => {
     refreshDetail(news.agentId);
   });
   // Each is tried again by itself.
-  onNewsMissed(() => context.value.workspaceId && core.value.catchUp());
+  onNewsMissed(async () => {
+    if (!context.value.workspaceId) return;
+    await core.value.catchUp();
+    // Whoever is still at work may come to what waits.
+    if (core.value.busyAgentIds.value.length === 0) useResponseFeedbackStore().endWaits();
+  });
   onNewsMissed(async () => {
     if (!lastQuery.value) return;
     await core.value.refresh();
