@@ -54,12 +54,12 @@ export function nativeTokenUsage(value: unknown): TokenUsage | undefined {
 }
 
 /** The words of a message. */
-export function activityMessageText(content: unknown): string | undefined {
+export function activityMessageText(content: unknown, limit = DESCRIPTION): string | undefined {
   const texts = listIn(content).flatMap((block) => {
     const { type, text } = objectIn(block);
     return type === 'text' && isText(text) ? text : [];
   });
-  return normalizeActivityText(isText(content) ? content : texts.join('\n\n'), DESCRIPTION);
+  return normalizeActivityText(isText(content) ? content : texts.join('\n\n'), limit);
 }
 
 type EndStatus = Extract<ActivityEntry['status'], 'completed' | 'failed' | 'cancelled'>;

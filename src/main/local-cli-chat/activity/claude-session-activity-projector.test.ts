@@ -246,10 +246,10 @@ test('of several scheduled prompts the one that has run is known after its end',
 
 test.each([true, false])('scheduled prompts that were due together have all run (live: %s)', (isLive) => {
   const { projector, read, summary } = session(isLive);
-  const prompts = ['Water the plants', 'Call home'];
-  for (const prompt of prompts) {
+  const prompts = [`Water the plants: ${'roses '.repeat(40)}`.trim(), `Call home: ${'soon '.repeat(400)}`.trim()];
+  for (const [index, prompt] of prompts.entries()) {
     const job = { prompt, cron: '0 9 1 1 *', recurring: false };
-    read(calls([prompt, 'CronCreate', job]), returns(prompt, { id: prompt }));
+    read(calls([`${index}`, 'CronCreate', job]), returns(`${index}`, { id: `${index}` }));
   }
   const content = prompts.join('\n');
   const result = { type: 'result', subtype: 'success', result: 'Done' };
@@ -257,7 +257,7 @@ test.each([true, false])('scheduled prompts that were due together have all run 
   else read({ type: 'user', timestamp, isMeta: true, promptSource: 'sdk', message: { content } }, result);
   // The one that ended last stands first, if only by a millisecond.
   const tasks = summary().backgroundTasks.toSorted((a, b) => b.title.localeCompare(a.title));
-  expect(tasks).toMatchObject(prompts.map((title) => ({ title, status: 'completed', runCount: 1 })));
+  expect(tasks).toMatchObject(prompts.map((description) => ({ description, status: 'completed', runCount: 1 })));
 });
 
 test.each([[['Call home']], [['Call home', 'Water the plants']]])(

@@ -204,18 +204,19 @@ export class ScheduledTasks {
 
   /** Nothing when it may be one of several. The prompts of tasks that are due together come as one. */
   #promptedBy(content: unknown): ActivityRecord[] {
-    let text = activityMessageText(content) ?? '';
+    const prompt = activityMessageText(content);
     const scheduled = this.#scheduled();
     const over = this.#records
       .values()
       .filter(({ nativeCronId, status, recurring }) => nativeCronId && status !== 'scheduled' && recurring === false);
     // One that is over may have been scheduled anew in the same words.
     for (const tasks of [scheduled, over]) {
-      const alike = tasks.filter(({ description }) => description === text);
+      const alike = tasks.filter(({ description }) => description === prompt);
       if (alike.length > 0) return alike.length === 1 ? alike : [];
     }
     const tasks = [...scheduled, ...over];
     const due: ActivityRecord[] = [];
+    let text = activityMessageText(content, Infinity);
     while (text) {
       const next = tasks.find((task) => !due.includes(task) && `${text} `.startsWith(`${task.description} `));
       if (!next) return [];
