@@ -62,6 +62,7 @@ test.each<[string, ContextUsageChange[]]>([
   ['10/9 native_response native compacted', [count(10), window(9), { kind: 'compaction' }]],
   ['-/-', [{ kind: 'compaction' }]],
   ['10/8 native_response native report ready', [count(10), report({ totalTokens: 4, rawMaxTokens: 8 })]],
+  ['40/- native_report report ready', [{ kind: 'compaction', usedTokens: 3 }, report({ totalTokens: 40 })]],
   ['4/- native_report query_failed report query_failed', [report({ totalTokens: 4 }), { kind: 'failed' }]],
   ['-/- report ready', [report()]],
   [

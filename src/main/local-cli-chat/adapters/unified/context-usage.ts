@@ -122,8 +122,8 @@ function foldReport(previous: Count, report: ContextUsageReport, route: RouteEvi
   return { ...count, ...(nativeWindow(report.rawMaxTokens) ?? known ?? configuredWindow(route)) };
 }
 
-/** What a response or a compaction has told is better than what a report says. */
-const isMeasured = ({ freshness, source }: Count): boolean => freshness === 'ready' && source !== 'native_report';
+/** What a response has told is better than what a report says. A compaction tells of the messages alone. */
+const isMeasured = ({ freshness, source }: Count): boolean => freshness === 'ready' && source === 'native_response';
 
 function usedTokensOf({ categories, totalTokens }: ContextUsageReport): number | undefined {
   if (!categories.some(({ kind }) => kind === 'free')) return totalTokens;
