@@ -56,6 +56,13 @@ it('agents are shown as the service has them, ordered about with the newest stam
   expect(await agents.updateAgent(there!.id, note)).toMatchObject({ description: 'Sent twice' });
   expect(await agents.archiveAgent(other!, workspaceId)).toMatchObject({ archiveStatus: 'archived' });
 
+  // A second try finds what the first one has made, and the next one makes another.
+  service.faults.set('POST /api/app/agents', { ending: 'lose_answer', times: 1 });
+  const twin = { workspaceId, name: 'Twin', description: null, vendorType: 'codex', machineId: '' } as const;
+  const twins = () => ann.workspace.agents.filter(({ name }) => name === 'Twin').map(({ id }) => id);
+  expect([await agents.createAgent(twin), twins().length]).toEqual([null, 1]);
+  expect([(await agents.createAgent(twin))?.id, (await agents.createAgent(twin))?.id]).toEqual(twins());
+
   // Only for a moment nobody knows of a main agent.
   service.faults.set('GET /api/app/agents/main-agent/status', { reply: refusalReply(500, 'App:Busy'), times: 1 });
   expect([await agents.fetchMainAgentStatus(workspaceId), agents.error?.code]).toEqual([null, 'App:Busy']);

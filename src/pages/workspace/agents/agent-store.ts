@@ -77,6 +77,8 @@ export const useAgentStore = defineStore('agent', () => {
   const lastQuery = shallowRef<AgentQuery | null>(null);
   /** Some page shows how the main agent is. */
   let isMainAgentWanted = false;
+  /** Which agents there were before a creation, until it is answered: a further try may find it done. */
+  let earlier: ReadonlySet<string> | undefined;
   const running = reactive(new Set<string>());
   const runtimeTools = shallowReactive(new Map<string, AgentRuntimeTools>());
   const memoryFiles = shallowReactive(new Map<string, AgentMemoryFiles>());
@@ -85,6 +87,7 @@ export const useAgentStore = defineStore('agent', () => {
     context.value = begin(workspaceId);
     loading.value = detailLoading.value = isMainAgentWanted = false;
     error.value = lastQuery.value = null;
+    earlier = undefined;
     for (const held of [running, runtimeTools, memoryFiles]) held.clear();
   }
   function activateWorkspaceContext(workspaceId: string): void {
@@ -308,10 +311,24 @@ export const useAgentStore = defineStore('agent', () => {
 
   const createAgent = (agent: AgentCreation): Promise<CloudAgentDetail | null> =>
     attempt(async (agents) => {
-      const detail = await agentsApi.create(agent);
+      const made = earlier && (await findMade(agent, earlier));
+      earlier ??= new Set(agents.agents.value.map(({ id }) => id));
+      const detail = made ?? (await agentsApi.create(agent));
+      earlier = undefined;
       await agents.refresh().catch(() => {});
       return detail;
     });
+
+  async function findMade(
+    { workspaceId, name, description, vendorType }: AgentCreation,
+    before: ReadonlySet<string>,
+  ): Promise<CloudAgentDetail | undefined> {
+    const { items } = await agentsApi.list({ workspaceId, archiveStatus: 'active', vendorType, keyword: name });
+    const isMade = (agent: CloudAgent): boolean =>
+      !before.has(agent.id) && agent.name === name && (agent.description || null) === description;
+    const made = items.find(isMade);
+    return made && agentsApi.get(made.id, workspaceId);
+  }
 
   const updateAgent = (agentId: string, changes: AgentUpdate): Promise<CloudAgentDetail | null> =>
     attempt(async (agents) => {
