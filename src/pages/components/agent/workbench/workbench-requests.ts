@@ -32,21 +32,21 @@ export type LocationRequest = ((Request & { readonly resource: ResourceDescripto
 type OpenRequest = { readonly diff: DiffPreviewRequest } | { readonly preview: ResourcePreviewRequest };
 
 /**
- * What a press on an entry of the working directory shows: changes before the file, but pictures as pictures, and what
- * the user has begun to write where he left it.
+ * What a press on an entry of the working directory shows: changes before the file, but pictures as pictures, a line
+ * that is meant in its file, and what the user has begun to write where he left it.
  */
 export function openRequestOf(
   { entryId, name, kind, resource, git }: DirectoryEntry,
   options: Pick<ResourcePreviewRequest, 'trigger' | 'line' | 'previewOnly'> = {},
   hasUnsavedText = false,
 ): OpenRequest | undefined {
-  const { trigger } = options;
+  const { trigger, line } = options;
   const isFile = kind === 'file';
   const usable = resource?.availability === 'available' ? resource : undefined;
   const diff = isFile && git?.diffAvailable ? { entryId, name, git, ...(trigger && { trigger }) } : undefined;
   if (isFile && git?.status === 'deleted') return diff && { diff };
   const diffRequest = diff && { ...diff, ...(resource && { resource }) };
-  const showsFile = usable && (usable.preview === 'image' || hasUnsavedText);
+  const showsFile = usable && (usable.preview === 'image' || line !== undefined || hasUnsavedText);
   if (diffRequest && !showsFile) return { diff: diffRequest };
   if (!usable || kind === 'directory') return undefined;
   return { preview: { resource: usable, ...options, ...(diffRequest && { diffRequest }) } };

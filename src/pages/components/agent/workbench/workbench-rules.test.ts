@@ -36,7 +36,13 @@ test.each([
 });
 
 test.each<
-  [DirectoryEntry['kind'], ResourceDescriptor['preview'] | undefined, GitFileStatus['status'] | undefined, string]
+  [
+    DirectoryEntry['kind'],
+    ResourceDescriptor['preview'] | undefined,
+    GitFileStatus['status'] | undefined,
+    string,
+    number?,
+  ]
 >([
   ['file', 'text', undefined, 'preview'],
   ['file', 'text', 'modified', 'diff'],
@@ -45,12 +51,15 @@ test.each<
   ['file', undefined, 'deleted', 'diff'],
   ['directory', 'none', 'modified', 'nothing'],
   ['symlink', undefined, undefined, 'nothing'],
-])('a press on a %s (%s, %s) shows %s', (kind, preview, status, shown) => {
-  const request = openRequestOf({
+  ['file', 'text', 'modified', 'preview with diff', 120],
+  ['file', undefined, 'deleted', 'diff', 120],
+])('a press on a %s (%s, %s) shows %s, with a line %s', (kind, preview, status, shown, line) => {
+  const entry = {
     kind,
     resource: preview && { preview, availability: 'available' },
     git: status && { status, diffAvailable: kind === 'file' },
-  } as DirectoryEntry);
+  } as DirectoryEntry;
+  const request = openRequestOf(entry, { ...(line && { line }) });
   const withDiff = request && 'preview' in request && request.preview.diffRequest ? ' with diff' : '';
   expect(request ? Object.keys(request)[0] + withDiff : 'nothing').toBe(shown);
 });
