@@ -131,6 +131,21 @@ it('messages stand in the order in which they were sent, and none looks as if th
   expect(find('localCliChatView-queue').text()).toContain('2');
 });
 
+it('a sidebar that makes room for files leaves the keyboard where it is, unless it was in the sidebar', async () => {
+  const { press, find } = await open();
+  await press('localCliWorkspaceSidebar-session');
+  const files = find('localCliSessionActions-files').element as HTMLElement;
+  files.focus();
+  await press('localCliSessionActions-files');
+  expect([find('cliSidebarNav-root').attributes('inert'), document.activeElement]).toEqual(['', files]);
+  (find('localCliChatView-expandSidebar').element as HTMLElement).focus();
+  await press('localCliChatView-expandSidebar');
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+  (find('localCliWorkspaceSidebar-collapse').element as HTMLElement).focus();
+  await press('localCliWorkspaceSidebar-collapse');
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+});
+
 it('leaves the keyboard in a dialog when the chat finds back after an outage, and when a file is dropped', async () => {
   let isReached = false;
   const { catalog } = quietPorts(new FakeHost());
