@@ -116,6 +116,28 @@ test('a group that has left the archive with its last chat is empty, and no reas
   expect([ids(archived), lists.hasFailed()]).toEqual([[], false]);
 });
 
+test('archived folders are no fewer when they are loaded anew, and more when the index has changed behind them', async () => {
+  const { host, lists, offer } = open();
+  offer(0);
+  const groups = Array.from({ length: 90 }, (_, place) => ({ groupKey: `${place}`, displayName: '', count: 1 }));
+  const tell: typeof host.answers.listSessionGroups = ({ pageSize, cursor = '0' }) => {
+    const end = Number(cursor) + pageSize;
+    return succeeded({ items: groups.slice(Number(cursor), end), hasMore: true, nextCursor: `${end}`, ...source });
+  };
+  const count = () => lists.groupPages.value.archived.items.length;
+  host.answers.listSessionGroups = tell;
+  await lists.loadSessionGroups('archived');
+  await lists.loadSessionGroups('archived', { append: true });
+  await lists.loadSessionGroups('archived');
+  expect(count()).toBe(40);
+  host.answers.listSessionGroups = () => {
+    host.answers.listSessionGroups = tell;
+    return errorResult('session_index_changed');
+  };
+  await lists.loadSessionGroups('archived', { append: true });
+  expect(count()).toBe(60);
+});
+
 test('projects that the host cannot read at first are there all the same', async () => {
   const { host, lists, offer } = open();
   offer(0);

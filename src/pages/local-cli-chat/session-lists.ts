@@ -70,12 +70,18 @@ export function createSessionLists(calls: BridgeCalls) {
 
   // ---- Groups ----
 
-  async function loadSessionGroups(scope: GroupScope, { append, reloadIndex }: LoadOptions = {}): Promise<void> {
+  /** Loaded anew they are no fewer than before, so that nobody loses the place he has scrolled to. */
+  async function loadSessionGroups(
+    scope: GroupScope,
+    { append, reloadIndex }: LoadOptions = {},
+    wanted = groupPages.value[scope].items.length,
+  ): Promise<void> {
     const page = groupPages.value[scope];
     if (append && !isContinued(page)) return;
     const request = renew(`groups:${scope}`);
     if (append || page.status !== 'ready') setGroups(scope, withStatus(page, 'loading'));
-    const input = { scope, pageSize: GROUPS_A_PAGE, ...(append && behind(page)), ...(reloadIndex && { reloadIndex }) };
+    const pageSize = append ? GROUPS_A_PAGE : Math.min(Math.max(GROUPS_A_PAGE, wanted), PAGE_SIZE_MAXIMUM);
+    const input = { scope, pageSize, ...(append && behind(page)), ...(reloadIndex && { reloadIndex }) };
     const reply = await calls.plain((api) => api.listSessionGroups(input));
     if (!request.isCurrent) return;
     const known = groupPages.value[scope];
@@ -84,7 +90,7 @@ export function createSessionLists(calls: BridgeCalls) {
       const all = append ? mergeByKey(known.items, items, ({ groupKey }) => groupKey) : items;
       setGroups(scope, readyState(all, reply.data));
     } else if (append && isIndexChanged(reply.error)) {
-      await loadSessionGroups(scope, { reloadIndex: true });
+      await loadSessionGroups(scope, { reloadIndex: true }, known.items.length + GROUPS_A_PAGE);
     } else setGroups(scope, withStatus(known, 'error', reply.error));
   }
 
