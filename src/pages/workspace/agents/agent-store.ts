@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, reactive, ref, shallowReactive, shallowRef, watch } from 'vue';
 import { allOf, Scope, type Ticket } from '#app-shared/base/scope.ts';
-import { isOutage, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
+import { isOutage, isRefusal, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { persistently } from '#pages/kit/recovery.ts';
 import { onHubEvent } from '#pages/messaging/connection/messaging-hub.ts';
@@ -313,7 +313,12 @@ export const useAgentStore = defineStore('agent', () => {
     attempt(async (agents) => {
       const made = earlier && (await findMade(agent, earlier));
       earlier ??= new Set(agents.agents.value.map(({ id }) => id));
-      const detail = made ?? (await agentsApi.create(agent));
+      const detail =
+        made ??
+        (await agentsApi.create(agent).catch((failure) => {
+          if (isRefusal(failure)) earlier = undefined;
+          throw failure;
+        }));
       earlier = undefined;
       await agents.refresh().catch(() => {});
       return detail;
