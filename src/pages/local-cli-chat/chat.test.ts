@@ -266,6 +266,28 @@ describe('sending', () => {
     expect([shownTexts(), chat.activeEditor.value.text]).toEqual([['go on', 'go on'], 'go on\n\ngo on']);
   });
 
+  test('an answered message does not return when its agent tells that it began in the second before', async () => {
+    const { texts, kept } = keepTexts();
+    const host = new FakeHost();
+    host.clock = () => Date.parse('2027-01-01T00:00:01.004Z');
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    const session = host.addSession('whole seconds');
+    session.isRenumbered = true;
+    host.submit(session, '1', text('first'));
+    host.publish(session, { ...session.turns[0]!, startedAt: '2027-01-01T00:00:00.000Z' });
+    host.finish(session);
+    host.store(session);
+    await settled();
+    account.end();
+    host.end(session);
+
+    const { chat } = await open(host, { kept: kept(1) });
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect([chat.activeEditor.value.text, ...texts.values()].filter(Boolean)).toEqual([]);
+  });
+
   test('what a paired browser says in an incognito chat is not written down, also when that has ended', async () => {
     const { texts, kept } = keepTexts();
     const { host, chat } = await open(new FakeHost(), { kept: kept(1) });

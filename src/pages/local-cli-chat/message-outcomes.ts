@@ -98,12 +98,18 @@ export function createMessageOutcomes(ports: MessageOutcomesPorts) {
         conversations.see(operationId, session, true);
       } else if (waiting) conversations.see(operationId, session, false, waiting);
     }
-    // Not every command that was obeyed is told by the history.
-    if (currentTurn?.status !== 'completed' && currentTurn?.status !== 'cancelled') return;
+    if (!currentTurn) return;
+    const { status, startedAt } = currentTurn;
+    const isOver = status === 'completed' || status === 'cancelled';
     for (const { unstored } of conversations.find({ session })) {
-      for (const { submission } of unstored.values()) {
-        const isCommand = submission.text.startsWith('/');
-        if (isCommand && isTurnOf(currentTurn, submission)) unstored.delete(submission.operationId);
+      for (const [operationId, message] of unstored) {
+        const { submission } = message;
+        if (!isTurnOf(currentTurn, submission)) continue;
+        // Not every command that was obeyed is told by the history.
+        if (isOver && submission.text.startsWith('/')) unstored.delete(operationId);
+        // The time that the agent stores it may tell a moment after the host's.
+        else if (startedAt && startedAt !== submission.submittedAt)
+          unstored.set(operationId, { ...message, submission: { ...submission, submittedAt: startedAt } });
       }
     }
   }
