@@ -12,9 +12,11 @@ const LEAST_FREE_BYTES = 100 * 1024 * 1024;
 
 const failures = new Emitter<void>();
 
-/** Whoever could not write something says so here; only a full disk counts. */
-export function noteFailedWrite(error: unknown): void {
-  if (['ENOSPC', 'EDQUOT'].includes(errorCode(error))) failures.emit();
+/** Whoever could not write something says so here; only a full disk counts. Answers whether it is that. */
+export function noteFailedWrite(error: unknown): boolean {
+  const isFull = ['ENOSPC', 'EDQUOT'].includes(errorCode(error));
+  if (isFull) failures.emit();
+  return isFull;
 }
 
 /** Tells when the disk of this folder is full or nearly so: the agents write there too, and do not say what they lose. */

@@ -199,8 +199,9 @@ export class LocalResourceRegistry {
       for (const record of records) this.#table.add(record);
       return succeeded(records.map(({ descriptor }) => ({ resource: descriptor })));
     } catch (failure) {
-      noteFailedWrite(failure);
+      const isDiskFull = noteFailedWrite(failure);
       await removeFolders(batch.map(({ resourceId }) => directoryOf(resourceId)));
+      if (isDiskFull) return errorResult('local_resource_disk_full');
       return registrationFailure(failure, reached && nameOf(reached));
     }
   }

@@ -109,6 +109,11 @@ describe('files for messages', () => {
     const all = [good, sent('a.png')];
     const late = await resources.registerInputFiles({ draftId: 'd', files: all }, WINDOW, undefined, signedOut);
     expect(codeOf(late)).toBe('authentication_required');
+    const fullDisk = () => {
+      throw Object.assign(new Error(), { code: 'ENOSPC' });
+    };
+    const lost = await resources.registerInputFiles({ files: all }, WINDOW, session, { assertCurrent: fullDisk });
+    expect(codeOf(lost)).toBe('local_resource_disk_full');
     expect(await storedCopies()).toBe(0);
   });
 
