@@ -15,7 +15,9 @@ export async function readGitFileDiff(
   const tracked = status === 'renamed' && previousPath ? ['--find-renames', '--', previousPath, path] : ['--', path];
   // To git a file "-" is what it is given to read.
   const untracked = ['--no-index', '--', '/dev/null', path === '-' ? './-' : path];
-  const kinds = status === 'untracked' ? [untracked] : [['--cached', ...tracked], tracked];
+  // Of a conflict both would tell the same.
+  const changed = status === 'conflicted' ? [tracked] : [['--cached', ...tracked], tracked];
+  const kinds = status === 'untracked' ? [untracked] : changed;
   const parts: string[] = [];
   for (const args of kinds) {
     const { ok, stdout } = await runGit(repositoryRoot, ['diff', ...args], true);

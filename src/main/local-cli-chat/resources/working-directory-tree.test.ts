@@ -151,6 +151,21 @@ describe('marks of git', () => {
     expect(marks(await list('packages', 'inside'))).toEqual([['a.ts', 'file', 'modified', false, true]]);
   });
 
+  test('a conflict is told once', async () => {
+    await commit('a.txt', 'b.txt');
+    git('checkout', '--quiet', '-b', 'theirs');
+    git('rm', '--quiet', 'a.txt');
+    await write('b.txt', 'theirs\n');
+    git('commit', '--quiet', '--all', '--message', 'x');
+    git('checkout', '--quiet', '-');
+    await write('a.txt', 'ours\n');
+    await write('b.txt', 'ours\n');
+    git('commit', '--quiet', '--all', '--message', 'x');
+    expect(() => git('merge', 'theirs')).toThrow();
+    expect(await diffOf('a.txt')).toMatchObject({ diff: '* Unmerged path a.txt\n' });
+    expect(await diffOf('b.txt')).toMatchObject({ diff: expect.stringMatching(/^diff --cc b\.txt[^*]+$/) as string });
+  });
+
   test('nothing that a repository names runs because we look', async () => {
     await commit('a.txt', 'b.txt');
     const { trap, ran } = await makeTrap();
