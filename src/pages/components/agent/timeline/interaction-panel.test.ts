@@ -96,6 +96,9 @@ test('answers are sent in the order of choice, with what the user wrote as he wr
   expect(isReady()).toBe(true);
   await own.trigger('focus');
   expect(isReady()).toBe(false);
+  await own.trigger('keydown', { key: 'Tab' });
+  expect(isReady()).toBe(true);
+  await own.trigger('focus');
   await own.trigger('blur');
   expect(isReady()).toBe(true);
   await own.setValue(' mine ');
