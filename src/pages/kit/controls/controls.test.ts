@@ -491,10 +491,14 @@ it('a part of the page takes the keyboard when nothing is left in it that had it
   expect(main.hasAttribute('tabindex')).toBe(false);
 });
 
-it('nobody is sent back to the button that closes the window', () => {
+it.each([
+  ['window', '<button data-window-control="close"></button>'],
+  ['dialog', '<div role="dialog"><button class="ui-icon-btn"></button></div>'],
+  ['question', '<footer class="ui-actions"><button class="cancel"></button></footer>'],
+])('nobody is sent back to the button that closes the %s', (_, html) => {
   installFocusReturn(document);
-  const control = document.body.appendChild(document.createElement('button'));
-  control.dataset.windowControl = 'close';
+  document.body.innerHTML = html;
+  const control = document.querySelector('button')!;
   control.focus();
   control.blur();
   focusLastIn(document.body);

@@ -5,6 +5,8 @@ let steps: HTMLElement[] = [];
 let observer: MutationObserver | undefined;
 /** Whoever loses the keyboard in one of them stays there as long as it is open. */
 const PLACES = '[role="dialog"], aside, main';
+/** Nobody is sent to a button that closes the window or the dialog: he only passed it. */
+const WAYS_OUT = '[data-window-control], [role="dialog"] > .ui-icon-btn, .ui-actions > .cancel';
 
 /**
  * A control that is switched off while it works loses the keyboard, and so does one that goes away. The first gets it
@@ -19,8 +21,7 @@ export function installFocusReturn(document: Document): void {
     setTimeout(() => isUsable(target) || observer || goBack(places));
   });
   document.addEventListener('focusin', ({ target }) => {
-    // Nobody is sent to the button that closes the window: he only passed it.
-    if (!(target instanceof HTMLElement) || target.matches('[data-window-control]')) return;
+    if (!(target instanceof HTMLElement) || target.matches(WAYS_OUT)) return;
     steps = [...steps.filter((step) => step !== target && step.isConnected), target].slice(-MOST_STEPS);
   });
   for (const goneOn of ['focusin', 'pointerdown']) document.addEventListener(goneOn, forget, true);
