@@ -6,7 +6,8 @@ let observer: MutationObserver | undefined;
 /** Whoever loses the keyboard in one of them stays there as long as it is open. */
 const PLACES = '[role="dialog"], aside, main';
 /** Nobody is sent to a button that closes the window or the dialog: he only passed it. */
-const WAYS_OUT = '[data-window-control], [role="dialog"] > .ui-icon-btn, .ui-actions > .cancel';
+const WAYS_OUT =
+  '[data-window-control], [role="dialog"] > :is(.ui-icon-btn, section > .ui-head > .ui-icon-btn), .ui-actions > .cancel';
 
 /**
  * A control that is switched off while it works loses the keyboard, and so does one that goes away. The first gets it

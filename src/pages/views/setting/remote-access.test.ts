@@ -47,7 +47,7 @@ async function openSettings(initial: Partial<RemoteAccessState> = {}) {
   };
   setPlatformAdapter({ getPlatform: () => 'desktop', remoteAccess: host } as unknown as PlatformAdapter);
   vi.spyOn(useAuthStore(), 'ensureLocalCliAuthentication').mockResolvedValue(true);
-  const view = mount(RemoteAccessSettingsView);
+  const view = mount(RemoteAccessSettingsView, { attachTo: document.body });
   onTestFinished(() => view.unmount());
   await flushPromises();
   const part = (name: string) => view.find(`[data-skin-id="remoteAccessSettings-${name}"]`);
@@ -74,6 +74,13 @@ it('the press that brings the window to the front is not lost to the refresh tha
   expect([host.getState.mock.calls.length, part('add').attributes('disabled')]).toEqual([1, undefined]);
   await vi.advanceTimersByTimeAsync(300);
   expect(host.getState).toHaveBeenCalledTimes(2);
+});
+
+it('the keyboard goes from the button to the code that comes in its place', async () => {
+  const { part, press } = await openSettings();
+  (part('add').element as HTMLElement).focus();
+  await press('add');
+  expect(document.activeElement).toBe(part('pairing').element);
 });
 
 it('a code lasts three minutes at most, whatever its date says, and tells when it ends', async () => {
