@@ -12,7 +12,7 @@ export function compileSkin(definition: SkinDefinition): SkinCompileResult {
   const { assetUrls, warnings } = resolveSkinAssets(definition);
   let css = FINISHED_SKINS[identity.id]!;
   // All that an operating system changes.
-  for (const family of ['font.family.localCliTranscript', 'font.family.base']) {
+  for (const family of ['font.family.localCliTranscript', 'font.family.mono', 'font.family.base']) {
     const fonts = tokens[family];
     if (fonts) css = css.replaceAll(defaultSkinDefinition.tokens[family]!, fonts);
   }

@@ -104,9 +104,10 @@ export function adaptedTo(document: Document, definition: SkinDefinition): SkinD
     };
   }
   if (!document.defaultView?.navigator.platform.startsWith('Linux')) return definition;
-  // None of the system fonts for the conversation exists there.
-  const transcriptFont = defaultSkinDefinition.tokens['font.family.base'] ?? '';
-  return { ...definition, tokens: { ...definition.tokens, 'font.family.localCliTranscript': transcriptFont } };
+  // None of the system fonts for the conversation exists there, and perhaps none with the Chinese letters in a code.
+  const { 'font.family.base': base = '', 'font.family.mono': mono = '' } = defaultSkinDefinition.tokens;
+  const fonts = { 'font.family.localCliTranscript': base, 'font.family.mono': `${mono}, ${base}` };
+  return { ...definition, tokens: { ...definition.tokens, ...fonts } };
 }
 
 function report({ applied, errors }: SkinApplyResult): void {
