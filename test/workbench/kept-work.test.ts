@@ -131,6 +131,16 @@ test('the agent of a new chat starts while its message is written, and leaves no
   await expect.poll(() => filesOf(ready)).not.toEqual([]);
 });
 
+test('who quits is asked also about a command that goes on when its turn is over', async () => {
+  await desk.workbench.startNewChat();
+  await desk.workbench.send('bg: sleep 600', 'say: It goes on.');
+  await desk.workbench.waitForAnswer('It goes on.');
+  await desk.page.keyboard.press('Control+q');
+  await desk.page.getByText('Still working: “bg: sleep 600').waitFor();
+  await desk.page.keyboard.press('Escape');
+  await desk.workbench.part('confirmDialog-shell').waitFor({ state: 'detached' });
+});
+
 test('a quit in the middle of an answer keeps its words, and what waits behind it with its file', async () => {
   const attach = (name: string): Promise<void> =>
     desk.page

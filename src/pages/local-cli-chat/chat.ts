@@ -347,13 +347,14 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
     runningTitles: computed<readonly string[]>((before) => {
-      const titles = (mirror.snapshot.value?.runtimes ?? []).flatMap(({ session, currentTurn }) =>
-        currentTurn?.status === 'running'
+      const titles = (mirror.snapshot.value?.runtimes ?? []).flatMap(({ session, currentTurn, activitySummary }) => {
+        const { subagents = [], backgroundTasks = [] } = activitySummary ?? {};
+        return [currentTurn, ...subagents, ...backgroundTasks].some((one) => one?.status === 'running')
           ? (lists.titleOf(session) ??
-            lists.entries.value.get(sessionKeyOf(session))?.title ??
-            userMessagesOf(currentTurn).map(userTextOf).join(' '))
-          : [],
-      );
+              lists.entries.value.get(sessionKeyOf(session))?.title ??
+              (currentTurn ? userMessagesOf(currentTurn) : []).map(userTextOf).join(' '))
+          : [];
+      });
       return isEqual(titles, before) ? before! : titles;
     }),
     ...unread,

@@ -148,7 +148,9 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
     },
   });
   account.onEnd(() => interaction.stopAll());
-  desktop.askBeforeQuitWhile(() => execution.getRuntimes().some(({ turnRuns }) => turnRuns));
+  desktop.askBeforeQuitWhile(() =>
+    execution.getRuntimes().some(({ turnRuns, worksInBackground }) => turnRuns || worksInBackground),
+  );
   exit.onExit(
     runtime.modelBridge.subscribeInvalidation((run) => execution.configuration.handleBridgeInvalidation(run)),
   );

@@ -1,5 +1,6 @@
 import { boundedWait, type Clock } from '#app-shared/base/clock.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
+import type { ActivityEntry } from '#shared-types/local-cli-chat/activity.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
@@ -182,6 +183,16 @@ export class SessionRuntimeRecord
     return this.snapshot.currentTurn?.status === 'running';
   }
 
+  /** Subagents and commands that go on when the turn that began them is over. */
+  get worksInBackground(): boolean {
+    return this.#activities.some(({ status }) => status === 'running');
+  }
+
+  get #activities(): readonly ActivityEntry[] {
+    const { activitySummary } = this.snapshot;
+    return [...(activitySummary?.subagents ?? []), ...(activitySummary?.backgroundTasks ?? [])];
+  }
+
   get runtime(): NativeRuntimeHandle | undefined {
     return this.slot.usableLink?.runtime;
   }
@@ -206,12 +217,11 @@ export class SessionRuntimeRecord
   /** Nobody would miss the process: it can be resumed, and neither runs something nor is to start it later. */
   get isIdle(): boolean {
     if (this.persistenceMode === 'ephemeral' || !this.queue.idle) return false;
-    const { interactions, activitySummary } = this.snapshot;
-    const activities = [...(activitySummary?.subagents ?? []), ...(activitySummary?.backgroundTasks ?? [])];
-    const works = activities.some(({ status, activityId }) =>
-      status === 'scheduled' ? this.runtime?.isActivityScheduledAndStoppable?.(activityId) : status === 'running',
+    if (this.worksInBackground || this.runtime?.runsCommands) return false;
+    const isPlanned = this.#activities.some(
+      ({ status, activityId }) => status === 'scheduled' && this.runtime?.isActivityScheduledAndStoppable?.(activityId),
     );
-    return interactions.length === 0 && !works && !this.runtime?.runsCommands;
+    return this.snapshot.interactions.length === 0 && !isPlanned;
   }
 
   ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T> {
