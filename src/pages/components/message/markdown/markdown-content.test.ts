@@ -70,6 +70,17 @@ it('follows links without leaving the page', async () => {
   expect(document.activeElement?.id).toBe('end');
 });
 
+it('copies a formula as it was written', async () => {
+  // The typesetter draws nothing in another mode.
+  Object.assign(document, { compatMode: 'CSS1Compat' });
+  const view = show('So \\(a^2\\) is it.');
+  await vi.waitFor(() => expect(view.find('.katex').exists()).toBe(true));
+  getSelection()!.selectAllChildren(view.element);
+  document.dispatchEvent(new Event('copy'));
+  expect(view.text()).toBe('So \\(a^2\\) is it.');
+  await vi.waitFor(() => expect(view.find('.katex').exists()).toBe(true));
+});
+
 it('copies code as it was written', async () => {
   const source = Array.from({ length: 250 }, (_, line) => `line ${line}`).join('\n');
   const view = show(`\`\`\`made-up ok!\n${source}\n\`\`\``);
