@@ -190,6 +190,25 @@ test('the end stays in view when a process folds and the next turn comes in the 
   expect(await distanceToEnd()).toBe(0);
 });
 
+test('the end is still followed when it was out of view for a moment only, as beside files that unfold', async () => {
+  await page.evaluate(async () => {
+    await conversation.open('long');
+    await conversation.rest();
+    const view = document.querySelector('[role=region]')!;
+    const wrapped = document.createElement('p');
+    wrapped.style.height = '100px';
+    view.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }));
+    dispatchEvent(new PointerEvent('pointerup'));
+    [...document.querySelectorAll('[data-turn-id]')].at(-1)!.append(wrapped);
+    view.scrollTop -= 10;
+    await conversation.nextFrame();
+    await conversation.nextFrame();
+    wrapped.remove();
+    await conversation.rest();
+  });
+  expect(await page.getByRole('button', { name: 'Return to latest response' }).count()).toBe(0);
+});
+
 test('the reader finds his place again, after a look elsewhere and when earlier turns appear', async () => {
   await page.evaluate(() => conversation.open('long'));
   await scrollTo(5000);

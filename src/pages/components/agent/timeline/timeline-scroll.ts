@@ -132,7 +132,8 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     // Judged now: a moment later the end of a streaming answer has run away.
     following.value = isNearEnd(element);
     if (following.value && isDownwards) resume();
-    else pause(() => following.value && resume());
+    // The view may have been narrow for a moment only.
+    else pause(() => (following.value ||= isNearEnd(element)) && resume());
   }
 
   /** What the reader unfolds stays under his pointer, even if that takes the end out of view. */
