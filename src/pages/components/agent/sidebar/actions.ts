@@ -53,8 +53,7 @@ export function useSidebarActions() {
       compact: true,
     });
     if (!agreed) return;
-    // The row that has the focus is about to go.
-    sidebar.focusComposer();
+    sidebar.leaveRow();
     if (!isTemporary) return void reportFailure(await chat.deleteSession(session));
     const ended = await chat.endTemporarySession(session);
     if (reportFailure(ended) && ended.ok && ended.data.status === 'cleanup_failed') {

@@ -245,3 +245,15 @@ it('a chat that is opened from elsewhere unfolds its list, unless it is seen alr
   await sidebar.toggleProject(shop());
   expect(shop().isExpanded).toBe(false);
 });
+
+it('a row that goes leaves the keyboard in the list, unless it was pressed by mouse', async () => {
+  const { sidebar } = await open({});
+  const row = document.body.appendChild(document.createElement('button'));
+  row.focus();
+  sidebar.leaveRow();
+  expect(sidebar.composerRequests).toBe(0);
+  row.toggleAttribute('data-pressed', true);
+  sidebar.leaveRow();
+  expect(sidebar.composerRequests).toBe(1);
+  row.remove();
+});

@@ -271,5 +271,9 @@ export function createWorkspaceSidebarModel() {
     focusComposer(): void {
       composerRequests.value++;
     },
+    /** The row that has the focus is about to go. Whoever tidies up by keyboard goes on in the list. */
+    leaveRow(): void {
+      if (!document.querySelector(':focus:not([data-pressed])')) composerRequests.value++;
+    },
   });
 }
