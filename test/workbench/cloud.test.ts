@@ -176,6 +176,14 @@ test('an agent is made, started, stopped though somebody else has moved it, and 
   await row.getByRole('button', { name: 'Kill' }).click();
   await row.getByText('已停止').waitFor(PATIENT);
 
+  // Whoever makes one from the list of channels writes to it at once.
+  await visit(`/workspace/channels/${group.id}`);
+  await ann.page.getByRole('button', { name: 'Open creation menu' }).click(PATIENT);
+  await ann.part('channelMenu-channel-create-menu-item', { hasText: 'Create Agent' }).click();
+  await ann.part('createEntryDialog-name').fill('Gardener');
+  await ann.part('createEntryDialog-name').press('Enter');
+  await ann.page.locator('.ui-main textarea:focus').waitFor(PATIENT);
+
   await visit(`/workspace/channels/${group.id}`);
   await ann.page.getByRole('button', { name: 'Open group details' }).click(PATIENT);
   await ann.part('agentInfoRow-main', { hasText: 'Researcher' }).click();

@@ -48,8 +48,15 @@ function silence(seconds: number): Buffer {
 test('a place that the agent names is shown in its file, beside the marks of git', async () => {
   const { page, workbench, project } = desk;
   await workbench.send(`say: Look [there](${project}/src/app.ts:120:3)`);
-  await workbench.turns.getByText('there', { exact: true }).click();
-  await workbench.part('localCliFilePreview-lineMarker').and(page.getByLabel('120')).waitFor();
+  const link = workbench.turns.getByText('there', { exact: true });
+  const marker = workbench.part('localCliFilePreview-lineMarker').and(page.getByLabel('120'));
+  await link.click();
+  await marker.waitFor();
+  // Whoever closes the file goes on where he was, also when the sidebar comes back.
+  await press('Close');
+  await expect.poll(() => link.evaluate((element) => element === document.activeElement), PATIENT).toBe(true);
+  await page.keyboard.press('Enter');
+  await marker.waitFor();
 
   await row('文档').click();
   await row('gone').click();
