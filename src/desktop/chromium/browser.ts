@@ -228,7 +228,7 @@ async function connectToDisplayOf({ DISPLAY = '' }: Environment): Promise<XDispl
 
 function launch(options: BrowserOptions, flags: readonly string[]): ChildProcess {
   return spawn(options.program, [...browserFlags(options), '--remote-debugging-pipe', ...flags], {
-    env: browserEnvironment(options.environment, options.profileDirectory) as NodeJS.ProcessEnv,
+    env: browserEnvironment(options.environment) as NodeJS.ProcessEnv,
     // The last two are the pipe. When it breaks, because this program has died, the browser ends.
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // A group of its own: the interrupt key of a terminal must not end the windows before the host has.

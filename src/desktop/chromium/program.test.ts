@@ -38,13 +38,12 @@ test('the browser is the chosen one, else the first known one, else a line that 
 });
 
 test.each([
-  [{}, '/home/ann', 'C.UTF-8'],
-  [{ LANG: 'en_US.UTF-8', LC_ALL: 'C' }, '/home/ann', 'C.UTF-8'],
-  [{ LANG: 'zh_CN.utf8' }, '/home/ann', undefined],
-  [{ LANG: 'C.UTF-8' }, '/home/josé', undefined],
+  [{}, 'C.UTF-8'],
+  [{ LANG: 'en_US.UTF-8', LC_ALL: 'C' }, 'C.UTF-8'],
+  [{ LANG: 'C.UTF-8' }, undefined],
   // Named, but not installed.
-  [{ LANG: 'xx_XX.UTF-8' }, '/home/josé', 'C.UTF-8'],
-])('with %s and the folder %s the browser gets the locale %s', (environment, folder, expected) => {
+  [{ LANG: 'xx_XX.UTF-8' }, 'C.UTF-8'],
+])('with %s the browser gets the locale %s', (environment, expected) => {
   const { PATH } = process.env;
-  expect(browserEnvironment({ PATH, ...environment }, folder, 'linux').LC_ALL).toBe(expected);
+  expect(browserEnvironment({ PATH, ...environment }, 'linux').LC_ALL).toBe(expected);
 });

@@ -57,15 +57,16 @@ function isProgram(path: string): boolean {
   }
 }
 
-/** Without UTF-8 the browser's storage fails in a folder with other than English letters, and the window stays blank. */
-export function browserEnvironment(environment: Environment, folder: string, platform = process.platform): Environment {
+/**
+ * Without UTF-8 the browser's storage fails in a folder with other than English letters, and the window stays blank. Nor
+ * does the page get a file with such a name.
+ */
+export function browserEnvironment(environment: Environment, platform = process.platform): Environment {
   const { LC_ALL, LC_CTYPE, LANG } = environment;
   if (platform !== 'linux') return environment;
-  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') && (isEnglish(folder) || isInstalled(environment));
+  const isUtf8 = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') && isInstalled(environment);
   return isUtf8 ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
 }
-
-const isEnglish = (path: string): boolean => Buffer.byteLength(path) === path.length;
 
 /** Whether this computer has the locale that the environment names. */
 function isInstalled(environment: Environment): boolean {
