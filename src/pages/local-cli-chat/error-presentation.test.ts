@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { message } from '#app-shared/messages/messages.ts';
 import type { UnifiedErrorContext } from '#shared-types/local-cli-chat/codecs.ts';
-import { presentLocalCliError } from './error-presentation.ts';
+import { presentLocalCliError, presentPause } from './error-presentation.ts';
 
 const claude = (context: UnifiedErrorContext): UnifiedErrorContext => ({ nativeSource: 'claude', ...context });
 const rejected = 'The service rejected this request. Check the model, parameters, or enabled features, then try again.';
@@ -75,4 +75,10 @@ test.for<[string, Parameters<typeof presentLocalCliError>[0], title: string, des
     title,
     description,
   });
+});
+
+test('a chat whose model is chosen again does not ask for one while its agent starts', () => {
+  const pause = (canSend: boolean): string =>
+    presentPause({ queuePausedReason: 'selection_required', sendability: { canSend } }, (key) => message('en', key));
+  expect([pause(false), pause(true)]).toEqual(['Paused until a model is selected', 'Applying settings']);
 });

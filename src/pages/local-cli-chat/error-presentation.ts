@@ -42,9 +42,14 @@ export function presentLocalCliError(error: PresentableError, t: Translate): Err
 }
 
 /** Why a queue stands still. That credits are lacking is told by the turn before it; the provider is there. */
-export function presentPause({ queuePausedReason: reason, sendability }: RuntimeSnapshot, t: Translate): string {
+export function presentPause(
+  { queuePausedReason: reason, sendability }: Pick<RuntimeSnapshot, 'queuePausedReason' | 'sendability'>,
+  t: Translate,
+): string {
   const isUnpaid = reason === 'provider_unavailable' && sendability.canSend;
   if (!reason || isUnpaid) return t('localCliChat.presentationState.submission_paused');
+  // A model is chosen, and the agent starts with it.
+  if (reason === 'selection_required' && sendability.canSend) return t('localCliChat.configurationState.restarting');
   return t(`localCliChat.queuePausedReason.${reason}`);
 }
 
