@@ -75,6 +75,15 @@ it('a short cell of a table is marked, so that it is not broken after each sign'
   ]);
 });
 
+it.each([
+  ['**注意：**本周', '<b>注意：</b>本周'],
+  ['请看**《报告》**的第二章，**金额（元）**为 1。', '请看<b>《报告》</b>的第二章，<b>金额（元）</b>为 1。'],
+  ['**甲**、乙，**丙**是：*丁*。~~旧：~~新', '<b>甲</b>、乙，<b>丙</b>是：<em>丁</em>。<s>旧：</s>新'],
+  ['他说 ** 不 ** 是 2**3', '他说 ** 不 ** 是 2**3'],
+])('Chinese needs no blanks beside bold words: %s', (text, html) => {
+  expect(renderMarkdownHtml(text)).toBe(`<p>${html.replaceAll(/(<\/?)b>/g, '$1strong>')}</p>\n`);
+});
+
 it('HTML from foreign markdown holds no markup, no request and no way out of the page', () => {
   const picture = '/api/app/attachment/0b0d5a4e-1111-4222-8333-123456789abc/content';
   const html = renderMarkdownHtml(

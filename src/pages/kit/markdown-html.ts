@@ -20,6 +20,7 @@ export interface MarkdownPreview {
 const localLink = /^(?:\/|[a-z]:[\\/]|file:\/\/|sandbox:)/i;
 const fileCitation = /:codex-file-citation\{path="([^"\r\n]+)"\s+purpose="output"\}/y;
 const attachment = /^\/api\/app\/attachment\/[\da-f-]{36}\/content$/i;
+const chinese = /\p{Script=Han}/u;
 const pictureLine = /^https?:\/\/[^\s<>()?#]+\.(?:png|jpe?g|gif|webp|bmp|svg)(?:[?#][^\s<>()]*)?$/i;
 
 /** A file made for it keeps the parser busy for minutes, or asks for millions of elements. */
@@ -82,6 +83,17 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
     state.pos += match.length;
     return true;
   });
+
+  renderer.inline.State = class extends renderer.inline.State {
+    /** Chinese has no blanks that tell from its marks whether bold words begin or end: beside it, both may be. */
+    override scanDelims(start: number, canSplitWord: boolean) {
+      const scanned = super.scanDelims(start, canSplitWord);
+      const before = this.src.charAt(start - 1);
+      const behind = this.src.charAt(start + scanned.length);
+      if (!canSplitWord || !chinese.test(before + behind)) return scanned;
+      return { ...scanned, can_open: /\S/.test(behind), can_close: /\S/.test(before) };
+    }
+  };
 
   renderer.renderer.rules.link_open = (tokens, index, options, _, self) => {
     const link = tokens[index]!;
