@@ -103,6 +103,10 @@ const tokenizer: TokenizerObject = {
     const end = address.search(cjkPunctuation);
     return end > 0 ? this.url(source.slice(0, end)) : false;
   },
+  /** Chinese has no blanks that tell from a mark whether bold words begin or end. */
+  emStrong(source, mask, before = '') {
+    return source.startsWith('*') && /\p{Script=Han}/u.test(before) && this.emStrong(source, mask);
+  },
   /** Markup is shown as written, so that it changes nothing for the text behind it. */
   tag(source) {
     const [raw] = this.rules.inline.tag.exec(source) ?? [];
@@ -122,7 +126,13 @@ const tokenizer: TokenizerObject = {
   },
 };
 
-const { defaults } = new Marked({ gfm: true, pedantic: false, extensions, tokenizer });
+const markBesideChinese = /(?!\*)[\p{P}\p{S}](?=\*+\p{Script=Han})|(?<=\p{Script=Han}\*+)(?!\*)[\p{P}\p{S}]/gu;
+const hooks = {
+  /** Asterisks are looked for in this text: where a letter stands, they may begin and end words. */
+  emStrongMask: (text: string): string => text.replace(markBesideChinese, (mark) => 'a'.repeat(mark.length)),
+};
+
+const { defaults } = new Marked({ gfm: true, pedantic: false, extensions, tokenizer, hooks });
 
 function watchTime(): void {
   if (performance.now() > deadline) throw new LexerTookTooLong();

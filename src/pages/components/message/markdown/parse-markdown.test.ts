@@ -45,6 +45,14 @@ describe('markdown becomes blocks', () => {
     expect(parse(source)[0]).toMatchObject(expected);
   });
 
+  it('needs no blanks beside bold words in Chinese', () => {
+    const [paragraph] = parse('请看**《报告》**的第二章，**金额（元）**为 1，*（共）*涨**8%**。是 2 ** 3 ** 4');
+    const children = childrenOf(paragraph);
+    const words = children.filter(({ type }) => type !== 'text').map((block) => childrenOf(block)[0]);
+    expect(words).toMatchObject(['《报告》', '金额（元）', '（共）', '8%'].map((text) => ({ text })));
+    expect(children.at(-1)).toMatchObject({ text: '。是 2 ** 3 ** 4' });
+  });
+
   it('takes markup for text, also for what stands behind it', () => {
     const [first, second] = parse('Use <a> or <pre>\n\nhttps://a.b &amp; more');
     expect(first).toMatchObject({ type: 'paragraph' });
