@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it, onTestFinished } from 'vitest';
-import { effectScope } from 'vue';
+import { effectScope, nextTick } from 'vue';
 import {
   succeeded,
   type Project,
@@ -130,7 +130,8 @@ it('marks the project in which a new chat is going to work, as long as it is lis
   expect([sidebar.activeProjectGroupKey, chat.activeWorkingDirectory]).toEqual(['project:shop', '/shop']);
   host.answers.listProjects = () => succeeded({ revision: 2, projects: [project('shop', 1, { hidden: true })] });
   await chat.loadProjects();
-  expect(sidebar.activeProjectGroupKey).toBeUndefined();
+  await nextTick();
+  expect([sidebar.activeProjectGroupKey, chat.activeWorkingDirectory]).toEqual([undefined, undefined]);
 });
 
 it('a chat that is taken back brings its removed project along', async () => {

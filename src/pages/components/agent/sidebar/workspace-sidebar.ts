@@ -50,7 +50,7 @@ export function createWorkspaceSidebarModel() {
   const chat = useLocalCliChatStore();
   const auth = useAuthStore();
   const { t } = useTranslation();
-  const { projects: allProjects, projectIn, removedProjectAround } = useLocalCliProjectPresentation();
+  const { projects: allProjects, projectIn, removedProjectAround, beginIn } = useLocalCliProjectPresentation();
   const { expanded } = expansion;
 
   // ---- Rows ----
@@ -234,6 +234,12 @@ export function createWorkspaceSidebarModel() {
       // Only a list that was read once follows the host, and takes the new chat over.
       if (chat.sessionListFor(selectorOf(project)).status === 'idle') void chat.loadSessions(selectorOf(project));
     },
+  );
+  // Also when another device removes the project: a chat that began there would stand in no list.
+  watch(
+    () => activeSessionKey.value === undefined && removedProjectAround(chat.activeWorkingDirectory) !== undefined,
+    (isRemoved) => isRemoved && beginIn(undefined),
+    { immediate: true },
   );
   watch(
     () => [auth.userId, auth.localCliAuthenticationGeneration],
