@@ -82,12 +82,13 @@ it('the newest word about a delivery counts, and a decision names what the user 
   expect(store.getSummary('m')).toMatchObject({ total: 1, ambiguous: 1 });
 
   const [originalSnapshot, effectiveSnapshot] = [
-    snapshot(4, { resolution: 'retrying' }),
-    snapshot(1, { targetReceiptId: 'retry' }),
+    snapshot(4, { resolution: 'retrying', status: 'failed' }),
+    snapshot(1, { targetReceiptId: 'retry', retryOfTargetReceiptId: 'first' }),
   ];
   service[`POST ${path}/a/resolve`] = () => ({ originalSnapshot, effectiveSnapshot });
   await store.resolve('m', 'a', 'first', 'w', 4, 'retry', true);
   expect(shown()).toEqual(['first 4 retrying', 'retry 1 none']);
+  expect(store.getSummary('m')).toMatchObject({ total: 1, pending: 1, failed: 0 });
   const order = { targetReceiptId: 'first', expectedStatusRevision: 4, resolution: 'retry', confirmed: true };
   expect(JSON.parse(requests.at(-1)!.body)).toMatchObject(order);
 

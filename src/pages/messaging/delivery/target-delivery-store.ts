@@ -109,9 +109,12 @@ export const useTargetDeliveryStore = defineStore('targetDelivery', () => {
     }
   }
 
+  /** What was sent once more counts as its retry does. */
   function getSummary(messageId: string): TargetDeliverySummary | null {
-    const snapshots = snapshotsByMessage.get(messageId);
-    if (!snapshots?.length) return null;
+    const held = snapshotsByMessage.get(messageId);
+    if (!held?.length) return null;
+    const retried = new Set(held.map(({ retryOfTargetReceiptId }) => retryOfTargetReceiptId));
+    const snapshots = held.filter(({ targetReceiptId }) => !retried.has(targetReceiptId));
     const counts = statuses.map((status) => [status, snapshots.filter((each) => each.status === status).length]);
     return { total: snapshots.length, ...(Object.fromEntries(counts) as Record<DeliveryStatus, number>) };
   }
