@@ -218,7 +218,8 @@ test('the end of a task that was told within a turn is known to the view of task
     commandMode: 'task-notification',
     prompt: `<task-notification><task-id>${id}</task-id><status>${status}</status></task-notification>`,
   });
-  const told = notice('t1', 'completed');
+  const told: JsonObject = { ...notice('t1', 'completed'), source_uuid: 'listed' };
+  const listed = user('listed', null, told.prompt, { origin: { kind: 'task-notification' } });
   const entries = [
     user('ask', null),
     attachment('absorbed', 'ask', told),
@@ -228,7 +229,7 @@ test('the end of a task that was told within a turn is known to the view of task
     assistant('b', 'waited'),
   ];
   const transcript = new ClaudeTranscript(entries);
-  const presentation = rebuildClaudeTranscript(pick(entries, 'ask a b'), transcript);
+  const presentation = rebuildClaudeTranscript(pick([...entries, listed], 'ask listed a b'), transcript);
   expect(names(presentation)).toBe('ask a waited b');
   expect(names(buildActivityMessages(presentation, transcript))).toBe('ask a waited b absorbed');
 });

@@ -267,20 +267,21 @@ export const isTerminalTaskNotification = (text: unknown): boolean =>
   isText(text) && isTaskNotificationText(text) && endStatusIn(elementIn(text, 'status')?.toLowerCase()) !== undefined;
 
 function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
-  const waiting = new Map<string, string[]>();
+  const waiting = new Map<string, JsonObject[]>();
   const absorbed = new Set<string>();
   for (const record of records) {
     const { type, operation, reason, content } = record;
     if (type === 'attachment') {
-      const uuid = uuidOf(record);
       const prompt = queuedPromptAsUser(record) && wordsIn(objectIn(record.attachment).prompt);
-      if (!uuid || !prompt) continue;
+      if (!uuidOf(record) || !prompt) continue;
       const same = waiting.get(prompt);
-      if (same) same.push(uuid);
-      else waiting.set(prompt, [uuid]);
+      if (same) same.push(record);
+      else waiting.set(prompt, [record]);
     } else if (type === 'queue-operation' && operation === 'remove' && reason === 'absorbed_mid_turn') {
       const oldest = isText(content) ? waiting.get(content)?.shift() : undefined;
-      if (oldest) absorbed.add(oldest);
+      // The visible list names it by its source.
+      const names = oldest ? [uuidOf(oldest), wordsIn(objectIn(oldest.attachment).source_uuid)] : [];
+      for (const uuid of names) if (uuid) absorbed.add(uuid);
     }
   }
   return absorbed;
