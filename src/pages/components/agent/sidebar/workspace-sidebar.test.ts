@@ -124,9 +124,10 @@ it('shows a new chat at once, where it belongs, until the host lists it', async 
 });
 
 it('marks the project in which a new chat is going to work, as long as it is listed', async () => {
-  const { host, chat, sidebar } = await open({ projects: [project('shop', 1)] });
+  const { host, chat, sidebar } = await open({ projects: [project('shop', 1), project('code', 2)] });
   const presentation = useLocalCliProjectPresentation();
   presentation.beginIn('/shop');
+  await sidebar.toggleProject(sidebar.projects.find(({ displayName }) => displayName === 'code')!);
   expect([sidebar.activeProjectGroupKey, chat.activeWorkingDirectory]).toEqual(['project:shop', '/shop']);
   host.answers.listProjects = () => succeeded({ revision: 2, projects: [project('shop', 1, { hidden: true })] });
   await chat.loadProjects();

@@ -185,8 +185,9 @@ export function createWorkspaceSidebarModel() {
   const activeSessionKey = computed(
     () => chat.activeSessionKey ?? chat.pendingChats.find(({ isShown }) => isShown)?.key,
   );
+  /** Where the new chat on screen is going to work, not what was merely unfolded. */
   const activeProjectGroupKey = computed(() => {
-    const { groupKey } = chat.selectedGroup;
+    const groupKey = projectIn(chat.activeWorkingDirectory)?.groupKey;
     const isShown = projects.value.some(({ selector }) => selector.groupKey === groupKey);
     return activeSessionKey.value === undefined && isShown ? groupKey : undefined;
   });
