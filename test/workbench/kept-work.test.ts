@@ -131,14 +131,21 @@ test('the agent of a new chat starts while its message is written, and leaves no
   await expect.poll(() => filesOf(ready)).not.toEqual([]);
 });
 
-test('who quits is asked also about a command that goes on when its turn is over', async () => {
-  await desk.workbench.startNewChat();
-  await desk.workbench.send('bg: sleep 600', 'say: It goes on.');
-  await desk.workbench.waitForAnswer('It goes on.');
-  await desk.page.keyboard.press('Control+q');
-  await desk.page.getByText('Still working: “bg: sleep 600').waitFor();
-  await desk.page.keyboard.press('Escape');
-  await desk.workbench.part('confirmDialog-shell').waitFor({ state: 'detached' });
+test('a subagent in the background outlasts a stop of the turn, and who quits is asked about it', async () => {
+  const { page, workbench } = desk;
+  await workbench.startNewChat();
+  await workbench.send('agentbg: run: sleep 100', 'say: It goes on.');
+  await workbench.waitForAnswer('It goes on.');
+  await workbench.send('slow: 600');
+  await waitForWord('word5');
+  await page.getByRole('button', { name: 'Stop current turn' }).click();
+  await workbench.turns.last().getByText('Cancelled').waitFor();
+  await workbench.send('say: It still does.');
+  await workbench.waitForAnswer('It still does.');
+  await page.keyboard.press('Control+q');
+  await page.getByText('Still working: “agentbg: run: sleep 100').waitFor();
+  await page.keyboard.press('Escape');
+  await workbench.part('confirmDialog-shell').waitFor({ state: 'detached' });
 });
 
 test('a quit in the middle of an answer keeps its words, and what waits behind it with its file', async () => {

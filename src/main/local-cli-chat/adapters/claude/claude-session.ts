@@ -150,7 +150,9 @@ export class ClaudeSession {
       mismatch: 'subagent_forwarding_initialization_rejected',
     };
     try {
-      await this.#request({ subtype: 'initialize', payload: { forwardSubagentText: true }, ...failures });
+      // Each task can be stopped by itself. Unless Claude Code knows, a stop of the turn ends all subagents.
+      const payload = { forwardSubagentText: true, perTaskStopAffordance: true };
+      await this.#request({ subtype: 'initialize', payload, ...failures });
     } catch (error) {
       const { message } = error as Error;
       if (!Object.values(failures).includes(message)) throw error;
