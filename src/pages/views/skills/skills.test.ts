@@ -182,6 +182,8 @@ it('an address is looked up once, by Enter or by leaving the field, and again af
   const field = (await vi.waitUntil(() => part('localCliSkillSourceDialog-repository'))) as HTMLInputElement;
   field.value = ' https://github.com/ann/tools ';
   field.dispatchEvent(new Event('input'));
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing: true }));
+  expect(host.inspectGitHubImport).not.toHaveBeenCalled();
   const enter = () => {
     field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter' }));
     field.dispatchEvent(new Event('change'));
