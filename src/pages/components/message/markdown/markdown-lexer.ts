@@ -107,6 +107,8 @@ const tokenizer: TokenizerObject = {
   emStrong(source, mask, before = '') {
     return source.startsWith('*') && /\p{Script=Han}/u.test(before) && this.emStrong(source, mask);
   },
+  /** A single tilde stands between two numbers: "3~5". */
+  del: (source) => (source.startsWith('~~') ? false : undefined),
   /** Markup is shown as written, so that it changes nothing for the text behind it. */
   tag(source) {
     const [raw] = this.rules.inline.tag.exec(source) ?? [];

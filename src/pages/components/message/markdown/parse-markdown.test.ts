@@ -17,6 +17,8 @@ describe('markdown becomes blocks', () => {
     ['**Note:** next', { type: 'strong', children: [{ text: 'Note:' }] }],
     ['\\( a+b \\) holds', { type: 'math', expression: 'a+b', display: false }],
     ['$a+b$ stays', { type: 'text', text: '$a+b$ stays' }],
+    ['100~200元，3~5个', { type: 'text', text: '100~200元，3~5个' }],
+    ['~~old~~ new', { type: 'deletion', children: [{ text: 'old' }] }],
     ['用\\[ a+b \\]', { type: 'text', text: '用' }],
     ['<b>word</b>', { type: 'strong', raw: '<b>word</b>', children: [{ text: 'word' }] }],
     ['x <b class="x">word</b>', { type: 'text', text: 'x ' }],
