@@ -48,11 +48,14 @@ export function createExecutionSelections(
   // ---- For new chats ----
 
   async function loadExecutionSelectionOptions(): Promise<void> {
-    options.value = { status: 'loading', suppliers: [], productDefaults: {} };
+    // The host forgets a choice whose model was taken away. Without it the new chat would take another one by itself.
+    const { newSessionSelection } = options.value;
+    const last = newSessionSelection && { newSessionSelection };
+    options.value = { ...last, status: 'loading', suppliers: [], productDefaults: {} };
     const reply = await calls.plain((api) => api.listExecutionSelectionOptions());
     options.value = reply.ok
-      ? { status: 'ready', ...reply.data, suppliers: catalogSummaries.value ?? reply.data.suppliers }
-      : { status: 'error', suppliers: [], productDefaults: {}, error: reply.error };
+      ? { ...last, status: 'ready', ...reply.data, suppliers: catalogSummaries.value ?? reply.data.suppliers }
+      : { ...last, status: 'error', suppliers: [], productDefaults: {}, error: reply.error };
   }
 
   async function setNewSessionExecutionSelection(

@@ -317,6 +317,9 @@ describe('the model of a new chat', () => {
     const remembered: string[] = [];
     host.answers.setNewSessionExecutionSelection = ({ modelId }) => (remembered.push(modelId), succeeded(undefined));
     await chat.setNewSessionExecutionSelection('claude_code', { supplierId: 'custom:own', modelId: 'mine' });
+    await offer('other');
+    // As whoever comes back from the bill does.
+    await chat.loadExecutionSelectionOptions();
     expect([await offer('other'), await offer('other', 'mine')]).toEqual(['Select model', 'MINE']);
     expect(remembered).toEqual(['mine', 'mine']);
   });
