@@ -107,8 +107,12 @@ test('a picture is saved under the name that the user has agreed to', async () =
   const jpeg = { bytes: foreign, mimeType: 'image/JPEG', suggestedFileName: 'x'.repeat(200) };
   expect(await images.saveImageAs(jpeg)).toEqual({ status: 'cancelled' });
   expect(asked.at(-1)!.defaultName).toBe(`${'x'.repeat(120)}.jpg`);
-  answers.push('/missing/folder/x.jpg');
+  mkdirSync(inFolder('album.jpg'));
+  const before = readdirSync(folder);
+  answers.push('/missing/folder/x.jpg', inFolder('album.jpg'));
   expect(await images.saveImageAs(jpeg)).toMatchObject({ errorCode: 'write_failed' });
+  expect(await images.saveImageAs(jpeg)).toMatchObject({ errorCode: 'write_failed' });
+  expect(readdirSync(folder)).toEqual(before);
 });
 
 test('the service says where an attachment lies, in one form and for a while', async () => {

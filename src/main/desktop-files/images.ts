@@ -1,5 +1,6 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import { cutUnits } from '#app-shared/base/text.ts';
 import type { ShellWindow } from '#desktop/index.ts';
@@ -7,6 +8,7 @@ import type { Dialogs, SaveDialogOptions } from '#desktop/services/index.ts';
 import type { MethodsOf } from '#shared-types/catalogue.ts';
 import type { DesktopChannels } from '#shared-types/desktop-channels.ts';
 import type { ImageActionResult } from '#shared-types/desktop-results.ts';
+import { renameWithPatience } from '../kit/atomic-write.ts';
 
 export interface ImageOperationsOptions {
   readonly dialogs: Pick<Dialogs, 'save'>;
@@ -53,7 +55,7 @@ export function createImageOperations({
     try {
       const path = await choosePath(dialogs, options, complete);
       if (!path) return { status: 'cancelled' };
-      await writeFile(path, bytes);
+      await writePicture(path, bytes);
       return { status: 'completed' };
     } catch {
       return failed('write_failed');
@@ -82,6 +84,18 @@ export function createImageOperations({
       return save(bytes, { title: 'Save image', defaultName, filters }, complete);
     },
   };
+}
+
+/** On a full disk an older picture of that name stays, and no half of the new one. */
+async function writePicture(path: string, bytes: Uint8Array): Promise<void> {
+  const arriving = `${path}.${randomUUID()}.part`;
+  try {
+    await writeFile(arriving, bytes, { flag: 'wx' });
+    await renameWithPatience(arriving, path);
+  } catch (error) {
+    await rm(arriving, { force: true });
+    throw error;
+  }
 }
 
 /** The user has agreed to replace the file that was named, not the one that the extension makes of it. */
