@@ -234,6 +234,20 @@ test('the end of a task that was told within a turn is known to the view of task
   expect(names(buildActivityMessages(presentation, transcript))).toBe('ask a waited b absorbed');
 });
 
+test('the end of a task that was told between two steps begins no turn in a fork, which has no notes of the queue', () => {
+  const prompt = '<task-notification><task-id>t1</task-id><status>completed</status></task-notification>';
+  const entries = [
+    user('ask', null),
+    assistant('call', 'ask'),
+    user('result', 'call', [{ type: 'tool_result' }]),
+    attachment('told', 'result', { type: 'queued_command', commandMode: 'task-notification', prompt }),
+    assistant('answer', 'told'),
+  ];
+  const visible = [...pick(entries, 'ask call result'), user('told', null, prompt), ...pick(entries, 'answer')];
+  visible[3]!.origin = { kind: 'task-notification' };
+  expect(names(rebuildClaudeTranscript(visible, new ClaudeTranscript(entries)))).toBe('ask call result answer');
+});
+
 test('a task that was stopped when nothing more was said is known to the view of tasks', () => {
   const content = '<task-notification><task-id>t1</task-id><status>killed</status></task-notification>';
   const entries = [user('ask', null), { type: 'queue-operation', operation: 'enqueue', content }];

@@ -269,19 +269,26 @@ export const isTerminalTaskNotification = (text: unknown): boolean =>
 function absorbedQueuedCommands(records: readonly JsonObject[]): Set<string> {
   const waiting = new Map<string, JsonObject[]>();
   const absorbed = new Set<string>();
+  const absorb = (record: JsonObject): void => {
+    // The visible list names it by its source.
+    for (const uuid of [uuidOf(record), wordsIn(objectIn(record.attachment).source_uuid)]) if (uuid) absorbed.add(uuid);
+  };
+  let isWithinTurn = false;
   for (const record of records) {
     const { type, operation, reason, content } = record;
-    if (type === 'attachment') {
-      const prompt = queuedPromptAsUser(record) && wordsIn(objectIn(record.attachment).prompt);
-      if (!uuidOf(record) || !prompt) continue;
-      const same = waiting.get(prompt);
+    if (type === 'user' || type === 'assistant') isWithinTurn = isToolResultMessage(record);
+    else if (type === 'attachment') {
+      const prompt = queuedPromptAsUser(record);
+      const words = prompt && wordsIn(objectIn(record.attachment).prompt);
+      if (!uuidOf(record) || !words) continue;
+      // A fork has no notes of the queue: there the place tells.
+      if (isWithinTurn && isTaskNotification(prompt)) absorb(record);
+      const same = waiting.get(words);
       if (same) same.push(record);
-      else waiting.set(prompt, [record]);
+      else waiting.set(words, [record]);
     } else if (type === 'queue-operation' && operation === 'remove' && reason === 'absorbed_mid_turn') {
       const oldest = isText(content) ? waiting.get(content)?.shift() : undefined;
-      // The visible list names it by its source.
-      const names = oldest ? [uuidOf(oldest), wordsIn(objectIn(oldest.attachment).source_uuid)] : [];
-      for (const uuid of names) if (uuid) absorbed.add(uuid);
+      if (oldest) absorb(oldest);
     }
   }
   return absorbed;
