@@ -83,6 +83,11 @@ test('an agent works on a project, asks, and shows what it has done', async () =
 
   await workbench.question.getByRole('checkbox', { name: 'Blue' }).check();
   await workbench.question.getByRole('checkbox', { name: 'Small' }).check();
+  // However much he writes meanwhile, what he could press stays in the window.
+  await workbench.composer.fill('A line\n'.repeat(30));
+  const stop = workbench.part('localCliDraftComposer-send');
+  expect(await stop.evaluate((button) => button.getBoundingClientRect().bottom < innerHeight)).toBe(true);
+  await workbench.composer.fill('');
   await workbench.question.getByRole('button', { name: 'Submit answers' }).click();
 
   const turn = workbench.turns.first();
