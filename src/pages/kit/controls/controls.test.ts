@@ -461,6 +461,10 @@ it('the second half of a double click does nothing to what the first has put in 
   next!(1);
   next!(2);
   expect(deleted).toHaveBeenCalledTimes(3);
+
+  const press = (element: Element): boolean =>
+    element.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true, detail: 2 }));
+  expect([press(document.body), press(document.body.lastElementChild!)]).toEqual([false, true]);
 });
 
 it('a pane keeps within its limits', async () => {
