@@ -37,7 +37,7 @@ function report(result = ''): string {
 
 function titleOf(typed: string): string {
   const session = /<session>\s*([\s\S]*?)\s*<\/session>/.exec(typed)?.[1] ?? typed;
-  const spoken = session.replace(/(^|\s)@\S*\//g, '$1');
+  const spoken = session.replace(/(^|\s)@(?:"[^"]*\/([^"]*)"|\S*\/)/g, '$1$2');
   return spoken.split(/\s+/).slice(0, 6).join(' ').slice(0, 60);
 }
 

@@ -10,7 +10,7 @@ const sessions = {
     { sessionId: 'b', cwd: '/home/me', lastModified: 2, summary: '/skill-00000000000000000000000000000000 fix it' },
     { sessionId: 'c', lastModified: 3 },
     { sessionId: 'd', lastModified: 'yesterday' },
-    { sessionId: 'e', cwd: '/home/me', lastModified: 1, firstPrompt: '@/home/me/plans/notes of may.txt' },
+    { sessionId: 'e', cwd: '/home/me', lastModified: 1, firstPrompt: '@"/home/me/my plans/notes of may.txt"' },
     'no session',
   ],
 };

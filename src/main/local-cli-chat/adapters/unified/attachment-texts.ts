@@ -25,8 +25,11 @@ export function splitAttachmentMarkers(text: string): AttachmentSegment[] {
   return segments;
 }
 
-/** For Claude Code. */
-export const formatAttachmentReference = (path: string): string => `@${path}`;
+/** For Claude Code, which reads a bare path up to a blank, and no further than its last English letter or digit. */
+export const formatAttachmentReference = (path: string): string =>
+  /\s|\W$/.test(path) && !path.includes('"') ? `@"${path}"` : `@${path}`;
 
-export const parseAttachmentReference = (text: string): string | undefined =>
-  /^@(?:\/|[a-z]:[\\/]|\\\\)[^\r\n]*$/i.test(text) ? text.slice(1) : undefined;
+export function parseAttachmentReference(text: string): string | undefined {
+  const [, quoted, path = quoted] = /^@(?:"([^"\r\n]+)"|([^\r\n]+))$/.exec(text) ?? [];
+  return path && /^(?:\/|[a-z]:[\\/]|\\\\)/i.test(path) ? path : undefined;
+}

@@ -47,7 +47,7 @@ test('a message in the form of each agent', async () => {
   expect(await contentOf(message)).toEqual([
     { type: 'text', text: 'Look' },
     { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'aGk=' } },
-    { type: 'text', text: '@/files/b c.txt' },
+    { type: 'text', text: '@"/files/b c.txt"' },
   ]);
   expect(await contentOf(message, { vendorType: 'codex' })).toEqual([
     { type: 'text', text: 'Look', text_elements: [] },
@@ -94,7 +94,8 @@ test('attachments are found again in what the agents have stored', () => {
   for (const same of [foreign, foreign.replaceAll('"', ''), '']) {
     expect(splitAttachmentMarkers(same)).toEqual([{ type: 'text', text: same }]);
   }
-  expect(['@/a b', '@\\\\host\\a', '@a', '@', '@/a\nb'].map(parseAttachmentReference)).toEqual([
+  expect(['@/a b', '@"/a b"', '@\\\\host\\a', '@a', '@', '@/a\nb'].map(parseAttachmentReference)).toEqual([
+    '/a b',
     '/a b',
     '\\\\host\\a',
     undefined,

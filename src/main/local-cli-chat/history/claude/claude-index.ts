@@ -94,4 +94,6 @@ async function claudeSessionTitle(
 
 /** A message may begin with a file, or be one. */
 const withoutFolders = (text: unknown): string =>
-  trimmedTextIn(text).replace(/^@(?:[a-z]:)?[\\/](?:[^\s\\/]*[\\/])*/i, '');
+  trimmedTextIn(text)
+    .replace(/^@"(?:[a-z]:)?[\\/](?:[^"\\/]*[\\/])*([^"]*)"?/i, '$1')
+    .replace(/^@(?:[a-z]:)?[\\/](?:[^\s\\/]*[\\/])*/i, '');
