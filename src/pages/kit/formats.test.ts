@@ -80,7 +80,8 @@ it.each([
   ['请看**《报告》**的第二章，**金额（元）**为 1。', '请看<b>《报告》</b>的第二章，<b>金额（元）</b>为 1。'],
   ['**甲**、乙，**丙**是：*丁*。~~旧：~~新', '<b>甲</b>、乙，<b>丙</b>是：<em>丁</em>。<s>旧：</s>新'],
   ['他说 ** 不 ** 是 2**3', '他说 ** 不 ** 是 2**3'],
-])('Chinese needs no blanks beside bold words: %s', (text, html) => {
+  ['[^1]: 来源', '[^1]: 来源'],
+])('Chinese needs no blanks: %s', (text, html) => {
   expect(renderMarkdownHtml(text)).toBe(`<p>${html.replaceAll(/(<\/?)b>/g, '$1strong>')}</p>\n`);
 });
 

@@ -67,6 +67,13 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
   renderer.block.ruler.before('table', 'budget', watchBudget);
   renderer.inline.ruler.before('text', 'budget', watchBudget);
 
+  /** Chinese has no blanks that tell a footnote from the definition of a link, which is not seen. */
+  const paragraph = renderer.block.ruler.getRules('').at(-1)!;
+  renderer.block.ruler.before('reference', 'footnote', (state, line, ...place) => {
+    const isFootnote = state.src.startsWith('[^', state.bMarks[line]! + state.tShift[line]!);
+    return isFootnote && paragraph(state, line, ...place);
+  });
+
   renderer.inline.ruler.before('emphasis', 'codex_file_citation', (state, silent) => {
     fileCitation.lastIndex = state.pos;
     const [match, path] = fileCitation.exec(state.src) ?? [];

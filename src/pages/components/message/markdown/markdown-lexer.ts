@@ -115,10 +115,10 @@ const tokenizer: TokenizerObject = {
     if (raw === undefined) return undefined;
     return { type: 'html', raw, text: raw, block: false, inLink: false, inRawBlock: false };
   },
-  /** Every use of a link definition repeats it. */
+  /** Every use of a link definition repeats it. A footnote is none: it would not be seen. */
   def(source) {
     const [raw = ''] = this.rules.block.def.exec(source) ?? [];
-    return raw.length > LONGEST_DEFINITION ? undefined : false;
+    return raw.length > LONGEST_DEFINITION || /^ *\[\^/.test(raw) ? undefined : false;
   },
   /** Short rows are filled up with cells, so that a few lines can make millions. Such a table stays text. */
   table(source) {

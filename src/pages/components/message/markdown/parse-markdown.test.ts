@@ -18,6 +18,7 @@ describe('markdown becomes blocks', () => {
     ['\\( a+b \\) holds', { type: 'math', expression: 'a+b', display: false }],
     ['$a+b$ stays', { type: 'text', text: '$a+b$ stays' }],
     ['100~200元，3~5个', { type: 'text', text: '100~200元，3~5个' }],
+    ['[^1]: 来源', { type: 'text', text: '[^1]: 来源' }],
     ['~~old~~ new', { type: 'deletion', children: [{ text: 'old' }] }],
     ['用\\[ a+b \\]', { type: 'text', text: '用' }],
     ['<b>word</b>', { type: 'strong', raw: '<b>word</b>', children: [{ text: 'word' }] }],
