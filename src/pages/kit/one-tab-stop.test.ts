@@ -23,9 +23,18 @@ it('Tab reaches one row of a list and its actions, the current one at first', as
   rows[2]!.focus();
   expect(reached()).toEqual(['three', 'three!']);
 
+  // As a browser does it.
+  rows[2]!.blur();
   rows[2]!.closest('li')!.remove();
   await new Promise((resolve) => setTimeout(resolve));
   expect(reached()).toEqual(['two', 'two!']);
+
+  expect(document.activeElement).toBe(rows[1]);
+
+  rows[1]!.blur();
+  list.value!.prepend(rows[1]!.closest('li')!);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(document.activeElement).toBe(rows[1]);
 
   // The whole list may be out of reach for a while; a part of it that is folded stays so.
   document.body.inert = true;

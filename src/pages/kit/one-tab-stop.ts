@@ -3,6 +3,7 @@ import { onWatcherCleanup, watch, type Ref } from 'vue';
 /**
  * A list of many rows costs one Tab stop, and one for each action of that row: the row that had the focus last, else
  * the current one, else the first, of those that are not folded away. Arrow keys lead to the others (`moveByKey`).
+ * A row that moves takes the keyboard along; one that goes leaves it to the next one, the last to the one before.
  */
 export function useOneTabStop(
   list: Readonly<Ref<HTMLElement | null>>,
@@ -27,12 +28,36 @@ export function useOneTabStop(
       settle();
     };
 
-    const observer = new MutationObserver(settle);
+    /** What has just lost the keyboard, and who may have it instead. */
+    let heirs: HTMLElement[] = [];
+    const noteLoss = ({ target, relatedTarget }: FocusEvent): void => {
+      // Who has pressed it by mouse is not walking through the list.
+      if (relatedTarget || !(target instanceof HTMLElement) || target.hasAttribute('data-pressed')) return;
+      const rows = [...element.querySelectorAll<HTMLElement>(selectors.rows)];
+      const item = target.closest(selectors.item);
+      const place = rows.findIndex((row) => row === target || item?.contains(row));
+      if (place < 0) return;
+      heirs = [target, ...rows.slice(place + 1), ...rows.slice(0, place).toReversed()];
+      setTimeout(() => (heirs = []));
+    };
+    const handOver = (changes: readonly MutationRecord[]): void => {
+      const isTakenOut = ({ removedNodes }: MutationRecord) =>
+        [...removedNodes].some((node) => node.contains(heirs[0]!));
+      if (heirs.length === 0 || document.activeElement !== document.body || !changes.some(isTakenOut)) return;
+      heirs.find((heir) => heir.isConnected && !heir.closest('[inert]'))?.focus({ preventScroll: true });
+    };
+
+    const observer = new MutationObserver((changes) => {
+      settle();
+      handOver(changes);
+    });
     observer.observe(element, { childList: true, subtree: true, attributeFilter: ['aria-current', 'inert'] });
     element.addEventListener('focusin', follow);
+    element.addEventListener('focusout', noteLoss);
     onWatcherCleanup(() => {
       observer.disconnect();
       element.removeEventListener('focusin', follow);
+      element.removeEventListener('focusout', noteLoss);
     });
     settle();
   });
