@@ -193,7 +193,10 @@ export class SessionOwnershipStore {
 
   /** The session was deleted. */
   forget(accountId: string, deleted: SessionRef): Promise<SessionOwnershipDocument> {
-    return this.#change(accountId, (sessions) => sessions.filter((owned) => owned !== find(sessions, deleted)));
+    return this.#change(accountId, (sessions) => {
+      const forgotten = find(sessions, deleted);
+      return sessions.filter((owned) => owned !== forgotten);
+    });
   }
 
   #change(
