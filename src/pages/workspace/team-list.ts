@@ -26,9 +26,9 @@ export function useTeamList() {
 
   const allAgentIds = computed(() => [...new Set(teams.value.flatMap(({ id }) => agentIdsOf(id)))]);
 
-  async function load(): Promise<void> {
+  async function readAll(readMembers: (channelId: string) => Promise<void>): Promise<void> {
     if (channels.channels.length === 0) await channels.fetchChannels();
-    await Promise.all(teams.value.map(({ id }) => loadMembers(id)));
+    await Promise.all(teams.value.map(({ id }) => readMembers(id)));
   }
 
   async function loadMembers(channelId: string): Promise<void> {
@@ -44,7 +44,7 @@ export function useTeamList() {
     loading.value.delete(channelId);
   }
 
-  onNewsMissed(() => Promise.all(teams.value.map(({ id }) => channels.fetchMembers(id))));
+  onNewsMissed(() => readAll(channels.fetchMembers));
   onAccountEnd(() => {
     expanded.value.clear();
     loading.value.clear();
@@ -62,6 +62,6 @@ export function useTeamList() {
     expanded,
     loading,
     toggle,
-    load,
+    load: () => readAll(loadMembers),
   });
 }
