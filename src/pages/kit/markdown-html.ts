@@ -97,7 +97,8 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
       const scanned = super.scanDelims(start, canSplitWord);
       const before = this.src.charAt(start - 1);
       const behind = this.src.charAt(start + scanned.length);
-      if (!canSplitWord || !chinese.test(before + behind)) return scanned;
+      // A single asterisk may be meant to multiply.
+      if (scanned.length < 2 || !canSplitWord || !chinese.test(before + behind)) return scanned;
       return { ...scanned, can_open: /\S/.test(behind), can_close: /\S/.test(before) };
     }
   };

@@ -105,7 +105,7 @@ const tokenizer: TokenizerObject = {
   },
   /** Chinese has no blanks that tell from a mark whether bold words begin or end. */
   emStrong(source, mask, before = '') {
-    return source.startsWith('*') && /\p{Script=Han}/u.test(before) && this.emStrong(source, mask);
+    return source.startsWith('**') && /\p{Script=Han}/u.test(before) && this.emStrong(source, mask);
   },
   /** A single tilde stands between two numbers: "3~5". */
   del: (source) => (source.startsWith('~~') ? false : undefined),
@@ -128,7 +128,8 @@ const tokenizer: TokenizerObject = {
   },
 };
 
-const markBesideChinese = /(?!\*)[\p{P}\p{S}](?=\*+\p{Script=Han})|(?<=\p{Script=Han}\*+)(?!\*)[\p{P}\p{S}]/gu;
+/** A single asterisk may be meant to multiply. */
+const markBesideChinese = /(?!\*)[\p{P}\p{S}](?=\*{2,}\p{Script=Han})|(?<=\p{Script=Han}\*{2,})(?!\*)[\p{P}\p{S}]/gu;
 const hooks = {
   /** Asterisks are looked for in this text: where a letter stands, they may begin and end words. */
   emStrongMask: (text: string): string => text.replace(markBesideChinese, (mark) => 'a'.repeat(mark.length)),

@@ -49,11 +49,11 @@ describe('markdown becomes blocks', () => {
   });
 
   it('needs no blanks beside bold words in Chinese', () => {
-    const [paragraph] = parse('请看**《报告》**的第二章，**金额（元）**为 1，*（共）*涨**8%**。是 2 ** 3 ** 4');
+    const [paragraph] = parse('请看**《报告》**的第二章，**金额（元）**为 1，涨**8%**。（长+宽）*高，2 ** 3');
     const children = childrenOf(paragraph);
     const words = children.filter(({ type }) => type !== 'text').map((block) => childrenOf(block)[0]);
-    expect(words).toMatchObject(['《报告》', '金额（元）', '（共）', '8%'].map((text) => ({ text })));
-    expect(children.at(-1)).toMatchObject({ text: '。是 2 ** 3 ** 4' });
+    expect(words).toMatchObject(['《报告》', '金额（元）', '8%'].map((text) => ({ text })));
+    expect(children.at(-1)).toMatchObject({ text: '。（长+宽）*高，2 ** 3' });
   });
 
   it('takes markup for text, also for what stands behind it', () => {
