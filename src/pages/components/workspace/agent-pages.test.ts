@@ -12,6 +12,7 @@ import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 import WorkspaceSettingsView from '#pages/views/workspace/WorkspaceSettingsView.vue';
 import AgentCard from './AgentCard.vue';
 import AgentCreateDialog from './AgentCreateDialog.vue';
+import AgentDetailsPanel from './AgentDetailsPanel.vue';
 import AgentProfileForm from './AgentProfileForm.vue';
 import { metaOf, sizeText } from './memory-format.ts';
 
@@ -162,6 +163,22 @@ it.each<[string, object, Partial<CloudAgent>, string[]]>([
     .findAll('button')
     .map((button) => button.text() + ('disabled' in button.attributes() ? ' (off)' : ''));
   expect(buttons).toEqual(offered);
+});
+
+it('an agent that wakes while its details are open tells what it remembers', async () => {
+  const { service } = await openWorkspace();
+  const agents = useAgentStore();
+  service['GET /api/app/agents/otto'] = () => ({ ...otto, placementStatus: 'standby' });
+  service['GET /api/app/agents/otto/memory-files'] = () => ({ available: false, reason: 'not_alive' });
+  await agents.fetchAgentDetail('otto', 'w');
+  const panel = mount(AgentDetailsPanel, { props: { visible: true } });
+  await flushPromises();
+  expect(panel.text()).toContain('Agent is not running, unable to read memory files');
+  service['GET /api/app/agents/otto/memory-files'] = () => ({ available: true, files: [] });
+  service['GET /api/app/agents/otto'] = () => otto;
+  await agents.fetchAgentDetail('otto', 'w');
+  await flushPromises();
+  expect(panel.text()).toContain('No memory files');
 });
 
 it('sizes and ages of memory files are told in the words of the page', () => {
