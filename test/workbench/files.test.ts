@@ -181,4 +181,11 @@ test('a chat that was left at its end for a new one is found there, not where it
   const isInView = () => workbench.turns.last().evaluate((turn) => turn.getBoundingClientRect().bottom < innerHeight);
   await workbench.turns.getByText('Fifth.', { exact: true }).waitFor();
   await expect.poll(isInView).toBe(true);
+
+  // Also in a window that has become lower meanwhile.
+  await workbench.startNewChat();
+  await desk.page.setViewportSize({ width: 1000, height: 520 });
+  await workbench.session('Long.').click();
+  await workbench.turns.getByText('Fifth.', { exact: true }).waitFor();
+  await expect.poll(isInView).toBe(true);
 });

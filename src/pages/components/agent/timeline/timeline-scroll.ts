@@ -18,6 +18,8 @@ interface ReadingPlace {
   readonly turnId: string;
   readonly offset: number;
   readonly wasAtEnd: boolean;
+  /** The last one, if it was over: nothing has come since while it still is. */
+  readonly lastTurnId?: string;
 }
 /** How far below the upper edge of the view an answer ends. */
 interface LastWords {
@@ -57,7 +59,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   /** The keyboard came in while the end was in view, and has only gone from button to button since. */
   let isPassing = false;
   /** Whose turns are shown: when the view goes for a new chat, that one is active already. */
-  let shownKey = sessionKey();
+  let shown: Parameters<typeof leave> = [sessionKey(), latest()?.turnId, latest()?.status];
 
   /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
   function aim(next: Target): void {
@@ -83,12 +85,14 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   }
 
   function returnTo(left: ReadingPlace, element: HTMLElement): void {
-    const { turnId, offset, wasAtEnd } = left;
+    const { turnId, offset, wasAtEnd, lastTurnId } = left;
     const turn = turnElements().find(({ dataset }) => dataset.turnId === turnId);
     // It may still be on its way, or have left the history.
     element.scrollTop = turn ? turn.offsetTop + Math.min(offset, turn.offsetHeight) : element.scrollHeight;
+    // In a smaller window, or with larger letters, the same end is further down.
+    const isAsLeft = wasAtEnd && lastTurnId !== undefined && latest()?.turnId === lastTurnId;
     // Of a short answer that came meanwhile only the last line and the footer would be missing.
-    following.value = distanceToEnd(element) <= (wasAtEnd ? 3 : 1) * END_PX;
+    following.value = isAsLeft || distanceToEnd(element) <= (wasAtEnd ? 3 : 1) * END_PX;
     // A long turn takes some frames to reach its height; until then any place in it seems to be the end.
     if (turn && wasAtEnd && following.value) {
       aim('end');
@@ -210,10 +214,14 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     return turns.slice(Math.max(index - TURNS_IN_VIEW, 0), index + 2).some((turn) => turn.turnId === turnId);
   }
 
-  function leave(key: SessionKey | undefined): void {
+  function leave(
+    key: SessionKey | undefined,
+    lastTurnId: string | undefined,
+    status: UnifiedTurn['status'] | undefined,
+  ): void {
     // A long turn may not be drawn as far yet.
     const left = typeof target === 'object' && 'turnId' in target ? target : place();
-    if (key && left) places.set(key, left);
+    if (key && left) places.set(key, { ...(status !== 'running' && { lastTurnId }), ...left });
   }
 
   function enter(key: SessionKey | undefined): void {
@@ -239,11 +247,11 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       [key, message, turnId, waiting, status],
       [formerKey, formerMessage, formerTurnId, formerWaiting, formerStatus],
     ) => {
-      shownKey = key;
+      shown = [key, turnId, status];
       // A new chat that becomes a session goes on.
       const goesOn = key === formerKey || (formerKey === undefined && following.value);
       if (!goesOn) {
-        leave(formerKey);
+        leave(formerKey, formerTurnId, formerStatus);
         enter(key);
       } else if (message !== undefined && message !== formerMessage) goTo('end');
       else if (!following.value) return;
@@ -298,6 +306,6 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     keepPlace,
     goToEnd: () => goTo('end'),
     isNearPlace,
-    leave: () => leave(shownKey),
+    leave: () => leave(...shown),
   };
 }
