@@ -112,6 +112,13 @@ it('says beside the address what is wrong with it', async () => {
   expect(faults.value).toEqual({ baseUrl: expect.stringContaining('web address') });
 });
 
+it('blames no automatic detection for the protocol that the user chose', async () => {
+  const { host, testConnection, lastToast } = await open(stored);
+  host.testCustomProviderConnection.mockResolvedValue(errorResult('provider_protocol_detection_failed'));
+  await testConnection();
+  expect(lastToast()).toBe('Connection test failed');
+});
+
 it('keeps what the user did to the list of models', async () => {
   const { rows, removeRow, setModelId, forgetDismissed, discover } = await open(stored);
   const larger = model('wide', { maximumContextWindowTokens: 9, maximumOutputTokens: 7 });

@@ -152,8 +152,11 @@ export function useProviderForm(provider: CatalogSupplier | undefined, adopt: (n
       .testConnection({ ...access.value, modelId: testedModelId.value, wireProtocol })
       .finally(() => test.isCurrent && (isTesting.value = false));
     if (!isOpen.isCurrent || !test.isCurrent) return;
-    if (isSound) uiToast.success(t('modelProviders.connectionTestSucceeded'));
-    else uiToast.error(reason(t('modelProviders.connectionTestFailed')));
+    if (isSound) return void uiToast.success(t('modelProviders.connectionTestSucceeded'));
+    const failed = t('modelProviders.connectionTestFailed');
+    // Its own text is for the automatic detection, and advises what was done here.
+    const isUnanswered = store.error?.code === 'provider_protocol_detection_failed';
+    uiToast.error(isUnanswered ? failed : reason(failed));
   }
 
   /** Whether the provider is stored. */
