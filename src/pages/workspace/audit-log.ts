@@ -2,6 +2,7 @@ import { computed, reactive, ref, shallowRef } from 'vue';
 import { allOf, Scope } from '#app-shared/base/scope.ts';
 import { apiClient } from '#pages/client/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { readAgainWhile } from '#pages/kit/recovery.ts';
 import type { AuditEvent } from './audit-events.ts';
 
 export const auditPageSize = 50;
@@ -31,6 +32,7 @@ export function useAuditLog() {
       events.value = [...events.value, ...items.filter(({ id }) => !held.has(id))];
       total.value = totalCount ?? events.value.length;
       hasMore.value = items.length === auditPageSize && events.value.length < total.value;
+      failed.value = false;
     } catch {
       if (!ticket.isCurrent) return;
       failed.value = true;
@@ -39,6 +41,8 @@ export function useAuditLog() {
       if (ticket.isCurrent) loading.value = false;
     }
   }
+
+  readAgainWhile(() => failed.value, load);
 
   function empty(): void {
     reads.renew();

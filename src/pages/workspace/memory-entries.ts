@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { allOf, Scope } from '#app-shared/base/scope.ts';
 import { apiClient } from '#pages/client/index.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
+import { readAgainWhile } from '#pages/kit/recovery.ts';
 
 /** Something that the agents of the workspace remember. */
 export interface MemoryEntry {
@@ -47,6 +48,8 @@ export function useMemoryEntries() {
       if (ticket.isCurrent) loading.value = false;
     }
   }
+
+  readAgainWhile(() => failed.value, load);
 
   let pause: ReturnType<typeof setTimeout> | undefined;
   const stop = (): void => clearTimeout(pause);

@@ -1,4 +1,5 @@
 import { computed, reactive, ref } from 'vue';
+import { readAgainWhile } from '#pages/kit/recovery.ts';
 import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import type { ImPlatform } from '#pages/workspace/im-binding-api.ts';
@@ -21,8 +22,12 @@ export function useImLink<Config>(platform: ImPlatform, bot: Bot<Config>) {
   const binding = computed(() => store.getBindingByPlatform(platform));
   const state = ref<'loading' | 'failed' | 'config' | 'linked'>('loading');
 
-  async function load(): Promise<void> {
+  function load(): Promise<void> {
     state.value = 'loading';
+    return read();
+  }
+
+  async function read(): Promise<void> {
     try {
       await store.fetchBindings(platform);
     } catch {
@@ -33,6 +38,7 @@ export function useImLink<Config>(platform: ImPlatform, bot: Bot<Config>) {
     state.value = binding.value || (config && bot.isActive(config)) ? 'linked' : 'config';
   }
   void load();
+  readAgainWhile(() => state.value === 'failed', read);
 
   /** Asks first. A bot that stays set up would go on answering, so it goes with the binding. */
   async function unlink(): Promise<void> {
