@@ -21,8 +21,9 @@ export function useAgentDetails() {
     if (!isShown) agents.clearSelectedAgent();
     detailsOpen.value = true;
     const agent = await agents.fetchAgentDetail(agentId, workspaceId);
-    if (agent) await agents.fetchRuntimeTools(agentId, workspaceId);
-    else if (agents.error) uiToast.error(agents.error.message);
+    if (!agent && agents.error) uiToast.error(agents.error.message);
+    // Also in an outage, for what it hides is read after it.
+    if (agents.detailIntentAgentId === agentId) await agents.fetchRuntimeTools(agentId, workspaceId);
   }
 
   return { detailsOpen, toggleDetails };

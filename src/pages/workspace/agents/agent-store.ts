@@ -82,13 +82,15 @@ export const useAgentStore = defineStore('agent', () => {
   const running = reactive(new Set<string>());
   const runtimeTools = shallowReactive(new Map<string, AgentRuntimeTools>());
   const memoryFiles = shallowReactive(new Map<string, AgentMemoryFiles>());
+  /** What agents were asked to tell in an outage. */
+  const unanswered = new Map<string, () => Promise<unknown>>();
 
   function enter(workspaceId: string | null): void {
     context.value = begin(workspaceId);
     loading.value = detailLoading.value = isMainAgentWanted = false;
     error.value = lastQuery.value = null;
     earlier = undefined;
-    for (const held of [running, runtimeTools, memoryFiles]) held.clear();
+    for (const held of [running, runtimeTools, memoryFiles, unanswered]) held.clear();
   }
   function activateWorkspaceContext(workspaceId: string): void {
     if (context.value.workspaceId !== workspaceId) enter(workspaceId);
@@ -186,12 +188,21 @@ export const useAgentStore = defineStore('agent', () => {
       held: Map<string, Answer>,
       read: (agentId: string, workspaceId: string) => Promise<Answer>,
     ) =>
-    (agentId: string, workspaceId: string): Promise<Answer | null> =>
-      during(`${agentId}:${kind}`, async () => {
-        const answer = await attempt(() => read(agentId, workspaceId));
-        if (answer) held.set(agentId, answer);
-        return answer;
-      });
+    (agentId: string, workspaceId: string): Promise<Answer | null> => {
+      const key = `${agentId}:${kind}`;
+      const ask = (): Promise<Answer | null> =>
+        during(key, async () => {
+          const answer = await attempt(() =>
+            read(agentId, workspaceId).catch((failure) => {
+              if (isOutage(failure)) unanswered.set(key, ask);
+              throw failure;
+            }),
+          );
+          if (answer) held.set(agentId, answer);
+          return answer;
+        });
+      return ask();
+    };
 
   async function during<Answer>(key: string, work: () => Promise<Answer>): Promise<Answer> {
     const { ticket } = context.value;
@@ -457,6 +468,12 @@ export const useAgentStore = defineStore('agent', () => {
   onNewsMissed(() => context.value.workspaceId && core.value.refreshArchived());
   onNewsMissed(() => isMainAgentWanted && !core.value.mainAgentStatus.value && core.value.readMainAgent());
   onNewsMissed(() => core.value.selectedAgentId.value && core.value.refreshSelected());
+  onNewsMissed(async () => {
+    const questions = [...unanswered.values()];
+    unanswered.clear();
+    await Promise.all(questions.map((ask) => ask()));
+    if (unanswered.size > 0) throw new Error('The agents do not answer yet');
+  });
 
   // ---- What was just sent is seen to be worked on ----
 
