@@ -1,6 +1,9 @@
 import { effectScope } from 'vue';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { openChannel } from '#dev/online-service/channel-members.ts';
+import { fillAgents } from '#dev/online-service/fill.ts';
 import { startOnlineService } from '#dev/online-service/index.ts';
+import { createGroup } from '#dev/online-service/records/conversations.ts';
 import { openPage } from '#pages/messaging/testing/live-page.ts';
 
 it('teams that were opened in an outage have their agents when it is over', async () => {
@@ -16,5 +19,13 @@ it('teams that were opened in an outage have their agents when it is over', asyn
   expect(list.teams).toEqual([]);
   service.setOnline(true);
   await session.connect();
-  await vi.waitFor(() => expect(list.agentCount).toBe(service.accountOf('ann@our.team').workspace.agents.length));
+  const { workspace } = service.accountOf('ann@our.team');
+  await vi.waitFor(() => expect(list.agentCount).toBe(workspace.agents.length));
+
+  // So has one that is made meanwhile.
+  fillAgents(workspace, 1);
+  const harbour = createGroup('harbour', workspace.agents.slice(-1), 'Harbour');
+  harbour.members.push({ ...workspace.channels[0]!.members.find(({ memberType }) => memberType === 'human')! });
+  openChannel(service.hubs, workspace.channels, harbour);
+  await vi.waitFor(() => expect(list.agentCount).toBe(workspace.agents.length));
 });

@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue';
+import { computed, reactive, ref, watch } from 'vue';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import { onNewsMissed } from '#pages/messaging/connection/missed-news.ts';
@@ -45,6 +45,10 @@ export function useTeamList() {
   }
 
   onNewsMissed(() => readAll(channels.fetchMembers));
+  watch(
+    () => teams.value.length,
+    () => teams.value.forEach(({ id }) => void loadMembers(id)),
+  );
   onAccountEnd(() => {
     expanded.value.clear();
     loading.value.clear();

@@ -3,6 +3,8 @@ import { computed, ref, shallowRef } from 'vue';
 import { OutdatedError, Scope } from '#app-shared/base/scope.ts';
 import { isRefusal, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { onHubEvent } from '#pages/messaging/connection/messaging-hub.ts';
+import { onNewsMissed } from '#pages/messaging/connection/missed-news.ts';
 import { workspaceApi, type Workspace, type WorkspaceMachine } from './workspace-api.ts';
 
 const conflict = 'App:Workspace:ConcurrencyConflict';
@@ -105,6 +107,9 @@ export const useWorkspaceStore = defineStore('workspace', () => {
         },
         () => machines.value.some((machine) => machine.machineId === machineId) === isIn,
       );
+
+  onNewsMissed(loadMachines);
+  onHubEvent('OnDeviceStatusChanged', () => loadMachines().catch(() => {}));
 
   function reset(): void {
     account.renew();

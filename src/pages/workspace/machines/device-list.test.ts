@@ -25,9 +25,10 @@ it('this computer stands first, one card stays open, and the next account finds 
   const { session, switchTo } = await openPage(service, 'ann@our.team');
   const ownMachine = Promise.withResolvers<string>();
   Object.assign(window, { desktopApi: { getMachineId: () => ownMachine.promise } });
-  const [{ useDeviceList }, { useAccountSelfServiceStore }] = await Promise.all([
+  const [{ useDeviceList }, { useAccountSelfServiceStore }, { readMissedNews }] = await Promise.all([
     import('./device-list.ts'),
     import('#pages/stores/account/account-self-service.ts'),
+    import('#pages/messaging/connection/missed-news.ts'),
   ]);
   const scope = effectScope();
   onTestFinished(() => scope.stop());
@@ -48,6 +49,10 @@ it('this computer stands first, one card stays open, and the next account finds 
   linkMachine(service.hubs, ann, 'machine of laptop', false);
   await vi.waitFor(() => expect(list.onlineCount).toBe(1));
   expect(Date.parse(list.devices[2]!.lastSeenAt!)).toBeGreaterThan(0);
+
+  ann.devices[1]!.status = 'online';
+  await readMissedNews();
+  expect(list.onlineCount).toBe(2);
 
   await account.revokeDevice('desk');
   expect(names()).toEqual(['box', 'laptop']);

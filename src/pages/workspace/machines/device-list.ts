@@ -89,7 +89,7 @@ export function useDeviceList() {
   onHubEvent('OnDeviceStatusChanged', ({ machineId, status, connected, changedAt }) =>
     account.applyDeviceStatusChange(machineId, status ?? (connected ? 'online' : 'offline'), changedAt),
   );
-  onNewsMissed(() => account.devicesError && load());
+  onNewsMissed(load);
   onAccountEnd(() => {
     readings.renew();
     hosted.clear();
