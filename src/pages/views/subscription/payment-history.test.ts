@@ -56,4 +56,10 @@ it('after an outage the payments are there, and until then nobody reads that the
   window.dispatchEvent(new Event('online'));
   await flushPromises();
   expect(view.text()).toContain('€20.00');
+
+  // What is paid meanwhile changes the subscription.
+  vi.stubGlobal('fetch', async () => reply(200, { items: [record, { ...record, id: 'two', amountUsd: 50 }] }));
+  await useSubscriptionStore().fetchCurrentSubscription();
+  await flushPromises();
+  expect(view.text()).toContain('€50.00');
 });
