@@ -374,6 +374,23 @@ describe('a dialog', () => {
     vi.useRealTimers();
   });
 
+  it('that closes under the hands of somebody who writes leaves the end of his words without effect', async () => {
+    installWritingWatch(document);
+    const send = vi.fn();
+    const composer = document.body.appendChild(document.createElement('textarea'));
+    composer.addEventListener('keydown', ({ key }) => key === 'Enter' && send());
+    const answer = document.body.appendChild(document.createElement('input'));
+    answer.focus();
+    answer.value = 'Pumpk';
+    await press('k');
+    answer.remove();
+    composer.focus();
+    for (const key of ['i', 'n', 'Enter']) await press(key);
+    expect(send).not.toHaveBeenCalled();
+    await press('Enter');
+    expect(send).toHaveBeenCalledOnce();
+  });
+
   it('stays when a text of it is marked up to beyond its edge', async () => {
     const dialog = mount(UiDialog, {
       ...onPage,

@@ -1,24 +1,56 @@
 import { delay } from '#app-shared/base/clock.ts';
+import { isForInputMethod } from '../input-method.ts';
 
 /** After so long a pause whoever writes has seen what lies over the page. */
 const PAUSE_MS = 1_500;
 const TEXT_FIELDS = 'textarea, [contenteditable], input:not([type=checkbox], [type=radio])';
 
-let lastKey: { field: Element; time: number } | undefined;
+interface Key {
+  readonly field: Element;
+  readonly time: number;
+  /** With it the user leaves the field, or has something done. */
+  readonly isLast: boolean;
+  /** It was meant for a field that has gone. */
+  readonly isStray: boolean;
+}
+let lastKey: Key | undefined;
 /** What opens at once is what the key was meant for. */
 let isKeyAtWork = false;
 
-/** Notes where the user writes, until he turns to something else. */
+/**
+ * Notes where the user writes, until he turns to something else. When his field goes under his hands, as with a question
+ * that is answered elsewhere, the rest of his words sets off nothing in what has the keyboard then.
+ */
 export function installWritingWatch(document: Document): void {
-  const note = ({ target, key }: KeyboardEvent): void => {
-    const isText = key !== 'Escape' && target instanceof Element && target.matches(TEXT_FIELDS);
-    lastKey = isText ? { field: target, time: Date.now() } : undefined;
+  const note = (event: KeyboardEvent): void => {
+    const { target, key } = event;
+    if (!(target instanceof Element)) return;
+    const isText = target.matches(TEXT_FIELDS);
+    const isStray = isMeantForLostField(target);
+    const isPress = key === 'Enter' || (key === ' ' && !isText);
+    if (isStray && isPress && !isForInputMethod(event)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+    // Whoever presses Enter once more means it.
+    const goesOn = key !== 'Escape' && (isStray ? key !== 'Enter' : isText);
+    const isLast = key === 'Enter' || key === 'Tab' || event.ctrlKey || event.metaKey;
+    lastKey = goesOn ? { field: target, time: Date.now(), isLast, isStray } : undefined;
     isKeyAtWork = true;
     setTimeout(() => (isKeyAtWork = false));
   };
   document.addEventListener('keydown', note, true);
   document.addEventListener('pointerdown', () => (lastKey = undefined), true);
 }
+
+function isMeantForLostField(target: Element): boolean {
+  if (!lastKey || Date.now() - lastKey.time > PAUSE_MS) return false;
+  const { field, isLast, isStray } = lastKey;
+  // A field that was made anew has his words.
+  return isStray || (!field.isConnected && !isLast && !textOf(target).includes(textOf(field)));
+}
+
+const textOf = (field: Element): string => ('value' in field ? String(field.value) : '');
 
 const isInHand = (): boolean => lastKey !== undefined && lastKey.field === document.activeElement;
 
