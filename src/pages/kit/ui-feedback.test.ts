@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createPinia, setActivePinia } from 'pinia';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { nextTick, shallowRef } from 'vue';
 import { endAccount } from './account-scope.ts';
 import { uiAlert, uiConfirm, uiToast, useUiFeedbackStore } from './ui-feedback.ts';
 
@@ -44,6 +45,27 @@ it('a question that has become pointless goes, and no other', async () => {
   expect(feedback.activeConfirm?.title).toBe('Discard this?');
   second.abort();
   expect([await asked, feedback.activeConfirm]).toEqual([false, null]);
+});
+
+it('a question goes with what it asks about, unless that is its own deed', async () => {
+  const feedback = useUiFeedbackStore();
+  const ids = shallowRef(['a', 'b']);
+  const remove = (id: string): void => void (ids.value = ids.value.filter((other) => other !== id));
+  const ask = (id: string, onConfirm?: () => unknown) =>
+    uiConfirm({ title: `Delete ${id}?`, isThere: () => ids.value.includes(id), onConfirm });
+  const first = ask('a');
+  await nextTick();
+  remove('a');
+  expect(await first).toBe(false);
+
+  const deletion = Promise.withResolvers<void>();
+  const second = ask('b', () => deletion.promise);
+  await nextTick();
+  void feedback.confirm();
+  remove('b');
+  await nextTick();
+  deletion.resolve();
+  expect(await second).toBe(true);
 });
 
 it('nothing takes the place of a locked question', async () => {

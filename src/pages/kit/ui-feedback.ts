@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { readonly, ref, shallowRef } from 'vue';
+import { readonly, ref, shallowRef, watch } from 'vue';
 import { translate } from '#pages/messages/locale.ts';
 import { onAccountEnd } from './account-scope.ts';
 
@@ -30,6 +30,8 @@ export interface ConfirmOptions extends Question {
   readonly compact?: boolean;
   /** Aborted when nobody needs the answer any more. */
   readonly signal?: AbortSignal;
+  /** Whether there still is what it asks about. Somebody else may remove that meanwhile, and the question goes with it. */
+  readonly isThere?: () => boolean;
 }
 
 export interface ConfirmRequest extends ConfirmOptions {
@@ -81,6 +83,10 @@ export const useUiFeedbackStore = defineStore('uiFeedback', () => {
   }
 
   const cancelActiveConfirm = (): void => resolveActiveConfirm(false);
+  watch(
+    [() => activeConfirm.value?.id, () => confirmLoading.value || activeConfirm.value?.isThere?.() !== false],
+    ([id, isThere], [formerId, wasThere]) => id === formerId && wasThere && !isThere && cancelActiveConfirm(),
+  );
   // A question names things of the account, and its answer would act in the next one.
   onAccountEnd(() => {
     if (!activeConfirm.value?.locked) cancelActiveConfirm();

@@ -365,6 +365,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
 
     ...lists,
+    listedSessions: lists.entries,
     pendingChats: createPendingChats(conversations, lists),
     reloadIndexViews,
 

@@ -8,13 +8,14 @@ export function useAskedDeletion(section: 'groupLifecycle' | 'agentLifecycle', l
   const words = (key: string): string => translate(`${section}.${key}`);
 
   /** `request` answers whether the main agent was asked. */
-  function deleteOnDemand(request: () => Promise<boolean>): void {
+  function deleteOnDemand(request: () => Promise<boolean>, isThere: () => boolean): void {
     if (deleting.value) return;
     void uiConfirm({
       title: words('deleteConfirmTitle'),
       message: words('deleteConfirmMessage'),
       confirmText: words('deleteConfirm'),
       confirmTone: 'danger',
+      isThere,
       async onConfirm() {
         deleting.value = true;
         leave();
