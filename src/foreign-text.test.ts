@@ -12,6 +12,7 @@ import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-proj
 import { storedFileName } from '#main/local-cli-chat/resources/resource-names.ts';
 import { parseYamlObject } from '#main/local-cli-chat/skills/skill-manifest.ts';
 import { questionAnswersOf } from '#pages/components/agent/timeline/activity-texts.ts';
+import { emStrongMask } from '#pages/components/message/markdown/markdown-lexer.ts';
 import { compareTimes } from '#pages/messaging/service-time.ts';
 import { isSafeSkinValue } from '#pages/skins/skin-definition.ts';
 import { Answer } from '../programs/model-bridge/answer.ts';
@@ -49,6 +50,7 @@ const readers: [name: string, read: Read, filling: string, before?: string, afte
   ['the pieces of a tool call', readToolCall, 'a', '{"a":"'],
   ['answers to questions', readQuestionAnswers, '("'],
   ['a value of a skin', isSafeSkinValue, 'a'],
+  ['bold words', emStrongMask, '*', '中'],
   ['a time of the service', (time) => compareTimes(time, ''), '0', '.', 'x'],
 ];
 

@@ -128,14 +128,13 @@ const tokenizer: TokenizerObject = {
   },
 };
 
-/** A single asterisk may be meant to multiply. */
-const markBesideChinese = /(?!\*)[\p{P}\p{S}](?=\*{2,}\p{Script=Han})|(?<=\p{Script=Han}\*{2,})(?!\*)[\p{P}\p{S}]/gu;
-const hooks = {
-  /** Asterisks are looked for in this text: where a letter stands, they may begin and end words. */
-  emStrongMask: (text: string): string => text.replace(markBesideChinese, (mark) => 'a'.repeat(mark.length)),
-};
+/** A single asterisk may be meant to multiply. Within a run of them nothing looks back: that would take its square. */
+const markBesideChinese = /(?!\*)(?:[\p{P}\p{S}](?=\*{2,}\p{Script=Han})|(?<=\p{Script=Han}\*{2,})[\p{P}\p{S}])/gu;
+/** Asterisks are looked for in this text: where a letter stands, they may begin and end words. */
+export const emStrongMask = (text: string): string =>
+  text.replace(markBesideChinese, (mark) => 'a'.repeat(mark.length));
 
-const { defaults } = new Marked({ gfm: true, pedantic: false, extensions, tokenizer, hooks });
+const { defaults } = new Marked({ gfm: true, pedantic: false, extensions, tokenizer, hooks: { emStrongMask } });
 
 function watchTime(): void {
   if (performance.now() > deadline) throw new LexerTookTooLong();
