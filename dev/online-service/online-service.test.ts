@@ -99,7 +99,10 @@ test('an upgrade is paid on its page and moves the account to the new plan', asy
   const paid = await fetch(`${order.paymentAction.url}?outcome=paid`, { redirect: 'manual' });
   expect(paid.headers.get('location')).toBe(addresses.successUrl);
   expect((await call(`/subscription-upgrade/${order.id}`, { token })).body).toMatchObject({ status: 'completed' });
-  expect((await call('/subscription/current', { token })).body).toMatchObject({ planType: 'max-monthly' });
+  expect((await call('/subscription/current', { token })).body).toMatchObject({
+    planType: 'max-monthly',
+    computeQuotaUsd: 200,
+  });
   expect(await call(`/subscription-upgrade/${order.id}/cancel`, { token, method: 'POST' })).toMatchObject({
     status: 409,
     body: { error: { code: 'App:SubscriptionUpgrade:ORDER_NOT_CANCELLABLE' } },

@@ -103,6 +103,8 @@ const languageOf = (headers: { 'accept-language'?: string }): Language =>
 
 const DAYS: Readonly<Record<string, number>> = { day: 1, month: 30, quarter: 91, year: 365 };
 
+const CREDITS_PER_USD = 100;
+
 /** Puts the account on a plan that has just been paid. */
 export function subscribe(account: Account, plan: SubscriptionPlan, amountUsd: number): PaymentRecord {
   const { subscription, credits } = account;
@@ -112,6 +114,7 @@ export function subscribe(account: Account, plan: SubscriptionPlan, amountUsd: n
     planType: plan.planType,
     status: 'active',
     amount: plan.amount,
+    computeQuotaUsd: plan.productMonthlyCredits / CREDITS_PER_USD,
     currentPeriodStart: start,
     currentPeriodEnd: end,
     nextBillingDate: end,
