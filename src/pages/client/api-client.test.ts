@@ -89,6 +89,21 @@ describe('a call', () => {
     });
     await expect(apiClient.get('/unreachable')).rejects.toMatchObject({ status: 0, message: 'Failed to fetch' });
   });
+
+  it('whose answer was lost is made once more, if that does no harm', async () => {
+    const { service, requests } = startTestPage();
+    const loseFirst = () => {
+      if (requests.length === 1) throw new TypeError('Failed to fetch');
+      return { isSaved: true };
+    };
+    for (const method of ['PUT', 'POST']) service[`${method} /api/app/notes`] = loseFirst;
+    expect(await apiClient.put('/notes', {})).toEqual({ isSaved: true });
+    requests.length = 0;
+    expect(await apiClient.post('/notes', {}, { isRepeatable: true })).toEqual({ isSaved: true });
+    requests.length = 0;
+    await expect(apiClient.post('/notes', {})).rejects.toMatchObject({ status: 0 });
+    expect(requests).toHaveLength(1);
+  });
 });
 
 it('addresses of content lead to the web only', () => {

@@ -120,7 +120,15 @@ async function send(
 
   const content = isForm ? body : JSON.stringify(body ?? undefined);
   const request = { method, headers, body: content, redirect: 'manual', signal, cache } as const;
-  return (isRepeatable ? fetchInTime(url, request, readLimit) : fetch(url, request)).catch(failTransport);
+  const ask = (): Promise<Response> => (isRepeatable ? fetchInTime(url, request, readLimit) : fetch(url, request));
+  const mayHaveChanged = method === 'PUT' || method === 'DELETE' || (method === 'POST' && isRepeatable);
+  return ask()
+    .catch((error: unknown) => {
+      // Only the answer may have been lost, and whoever is told of a failure takes the change for undone.
+      if (mayHaveChanged && error instanceof TypeError) return ask();
+      throw error;
+    })
+    .catch(failTransport);
 }
 
 function failTransport(error: unknown): never {

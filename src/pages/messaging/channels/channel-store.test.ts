@@ -132,6 +132,7 @@ it('a removed channel gives way to the next one, a deleted group to none', async
 
 it('only what is seen counts as read, in each channel up to the newest message', async () => {
   const { store, sent, service } = open();
+  for (const id of ['a', 'b']) service[`PUT /api/app/channel/${id}/read`] = () => undefined;
   await store.fetchChannels();
   vi.useFakeTimers();
   store.setCurrentChannel('a');
