@@ -56,6 +56,11 @@ it('agents are shown as the service has them, ordered about with the newest stam
   expect(await agents.updateAgent(there!.id, note)).toMatchObject({ description: 'Sent twice' });
   expect(await agents.archiveAgent(other!, workspaceId)).toMatchObject({ archiveStatus: 'archived' });
 
+  // The answer was lost, and what was ordered has been done.
+  service.faults.set('POST /api/app/agents/{id}/resume', { ending: 'lose_answer', times: 1 });
+  expect(await agents.resumeAgent(shown(), workspaceId)).toMatchObject({ agentId: there!.id });
+  expect(agents.error).toBeNull();
+
   // A second try finds what the first one has made, and the next one makes another.
   service.faults.set('POST /api/app/agents', { ending: 'lose_answer', times: 1 });
   const twin = { workspaceId, name: 'Twin', description: null, vendorType: 'codex', machineId: '' } as const;

@@ -246,16 +246,26 @@ export const useAgentStore = defineStore('agent', () => {
       }, refreshAfter(id)),
     );
 
+  /** For a failure that is no refusal: only the answer may have been lost. */
+  const unlessDone =
+    (agents: Agents, agentId: string, isDone: (agent: CloudAgentDetail) => boolean) =>
+    async (failure: unknown): Promise<CloudAgentDetail & PlacementOperationResult> => {
+      const stored = isRefusal(failure) ? null : await agents.readDetail(agentId).catch(() => null);
+      if (!stored || !isDone(stored)) throw failure;
+      return { ...stored, agentId };
+    };
+
   /** With the newest stamp that there is. */
   const order = (
     agent: AgentOf,
     operation: AgentOperation,
     send: (concurrencyStamp: string) => Promise<PlacementOperationResult>,
+    isDone: (agent: CloudAgentDetail) => boolean,
     changes: Partial<CloudAgent> = {},
   ): Promise<PlacementOperationResult | null> =>
     operate(agent, operation, async (agents) => {
       const stamp = await placementStampOf(agents, agent.id);
-      const result = await agents.order(() => send(stamp));
+      const result = await agents.order(() => send(stamp).catch(unlessDone(agents, agent.id, isDone)));
       agents.change(agent.id, changes);
       await agents.refresh().catch(() => {});
       return result;
@@ -268,13 +278,17 @@ export const useAgentStore = defineStore('agent', () => {
   }
 
   const killAgent = (agent: AgentOf, workspaceId: string): Promise<PlacementOperationResult | null> =>
-    order(agent, 'kill', (concurrencyStamp) =>
-      agentsApi.kill(agent.id, { ...newRequest(workspaceId), concurrencyStamp }),
+    order(
+      agent,
+      'kill',
+      (concurrencyStamp) => agentsApi.kill(agent.id, { ...newRequest(workspaceId), concurrencyStamp }),
+      isStopped,
     );
 
   const resumeAgent = (agent: AgentOf, workspaceId: string): Promise<PlacementOperationResult | null> =>
     operate(agent, 'resume', async (agents) => {
-      const result = await agents.order(() => agentsApi.resume(agent.id, newRequest(workspaceId)));
+      const send = () => agentsApi.resume(agent.id, newRequest(workspaceId));
+      const result = await agents.order(() => send().catch(unlessDone(agents, agent.id, isStarted)));
       await agents.refresh().catch(() => {});
       return result;
     });
@@ -305,7 +319,7 @@ export const useAgentStore = defineStore('agent', () => {
     const runtime = { vendorType, modelName, reasoningEffort };
     const send = (concurrencyStamp: string) =>
       agentsApi.switchVendor(agent.id, { ...newRequest(workspaceId), ...runtime, concurrencyStamp, confirmed });
-    return order(agent, 'switchVendor', send, runtime);
+    return order(agent, 'switchVendor', send, (stored) => stored.vendorType === vendorType, runtime);
   }
 
   function updateAgentModel(
@@ -317,7 +331,9 @@ export const useAgentStore = defineStore('agent', () => {
     const runtime = { modelName, reasoningEffort };
     const send = (concurrencyStamp: string) =>
       agentsApi.updateModel(agent.id, { ...newRequest(workspaceId), ...runtime, concurrencyStamp });
-    return order(agent, 'updateModel', send, runtime);
+    const isDone = (stored: CloudAgentDetail): boolean =>
+      stored.modelName === modelName && stored.reasoningEffort === reasoningEffort;
+    return order(agent, 'updateModel', send, isDone, runtime);
   }
 
   const createAgent = (agent: AgentCreation): Promise<CloudAgentDetail | null> =>
@@ -394,7 +410,8 @@ export const useAgentStore = defineStore('agent', () => {
     async (agent: AgentOf, workspaceId: string): Promise<boolean> => {
       const before = rotationOf(agent.id);
       const isDone = await operate(agent, operation, async (agents) => {
-        if (sessionRotationState) await agentsApi.requestSessionRotation(agent.id, newRequest(workspaceId));
+        const send = () => agentsApi.requestSessionRotation(agent.id, newRequest(workspaceId));
+        if (sessionRotationState) await send().catch(unlessDone(agents, agent.id, isRotating));
         else await agentsApi.cancelSessionRotation(agent.id, workspaceId);
         if (rotationOf(agent.id) === before) agents.change(agent.id, { sessionRotationState });
         return true;
@@ -539,6 +556,13 @@ export const useAgentStore = defineStore('agent', () => {
     reset,
   };
 });
+
+const isStopped = ({ placementStatus }: CloudAgent): boolean =>
+  placementStatus === 'killing' || placementStatus === 'gone';
+const isStarted = ({ placementStatus }: CloudAgent): boolean =>
+  placementStatus === 'spawning' || placementStatus === 'alive';
+const isRotating = ({ sessionRotationState: state }: CloudAgentDetail): boolean =>
+  Boolean(state) && !endsOfRotations.has(state ?? '');
 
 const withOperation = (held: readonly LifecycleOperation[], operation: LifecycleOperation): LifecycleOperation[] =>
   held.some(({ lifecycleOperationId: id }) => id === operation.lifecycleOperationId)
