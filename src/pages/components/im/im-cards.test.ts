@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, mount } from '@vue/test-utils';
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
-import { startTestPage } from '#pages/auth/testing.ts';
+import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import TelegramBindCard from './TelegramBindCard.vue';
 import WechatBindCard from './WechatBindCard.vue';
@@ -74,6 +74,12 @@ it('a token that was changed is verified anew, and a bot goes with its binding',
   await token.setValue('   ');
   expect(card.find(part('telegramBindCard-verify')).attributes('disabled')).toBeDefined();
   await token.setValue(' one ');
+  const validate = service[`POST ${path}/telegram/validate-token`]!;
+  service[`POST ${path}/telegram/validate-token`] = () => reply(503);
+  await card.find('form').trigger('submit');
+  await vi.waitFor(() => expect(useUiFeedbackStore().toasts).toHaveLength(1));
+  expect(card.text()).not.toContain('Invalid');
+  service[`POST ${path}/telegram/validate-token`] = validate;
   await card.find('form').trigger('submit');
   await shows('telegramBindCard-link');
   await token.setValue('two');
@@ -83,7 +89,7 @@ it('a token that was changed is verified anew, and a bot goes with its binding',
   await card.find('form').trigger('submit');
   await shows('imCardFrame-unlink');
   const sent = requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body).botToken);
-  expect(sent).toEqual(['one', 'two', 'two']);
+  expect(sent).toEqual(['one', 'one', 'two', 'two']);
 
   bindings = [{ id: 'b/1', platform: 'telegram', status: 'bound', platformUsername: 'ann' }];
   card.unmount();
