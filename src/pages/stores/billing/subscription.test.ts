@@ -109,3 +109,16 @@ it.each([
   service[current] = () => ({ planType: 'pro-monthly', status: 'cancelled' });
   expect([await store.cancelSubscription({ reason: 'price' }), store.error]).toEqual([true, null]);
 });
+
+it('a change that the service makes after the user was told that it failed is shown', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { store, service, asked, isAsked } = open('PUT /api/app/subscription/overage-policy');
+  service[current] = () => ({ planType: 'pro-monthly', overagePolicy: 'cap' });
+  const change = store.updateOveragePolicy('auto_track_a_fallback');
+  await isAsked(1);
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect([await change, store.currentSubscription?.overagePolicy]).toEqual([false, 'cap']);
+  service[current] = () => ({ planType: 'pro-monthly', overagePolicy: 'auto_track_a_fallback' });
+  asked[0]!.resolve({});
+  await vi.waitFor(() => expect(store.currentSubscription?.overagePolicy).toBe('auto_track_a_fallback'));
+});

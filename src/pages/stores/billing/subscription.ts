@@ -122,7 +122,8 @@ export const useSubscriptionStore = defineStore('subscription', () => {
   ): Promise<boolean> {
     const account = accountTicket();
     clearError();
-    const failure = await answeredInTime(call()).then(
+    const answer = call();
+    const failure = await answeredInTime(answer).then(
       () => null,
       (reason: unknown) => subscriptionErrorMessage(reason),
     );
@@ -130,6 +131,11 @@ export const useSubscriptionStore = defineStore('subscription', () => {
     const now = await fetchCurrentSubscription();
     if (!failure || (now && isDone(now))) return true;
     if (account.isCurrent) error.value = failure;
+    // It may be done after all, when nobody waits for it any more.
+    void answer.then(
+      () => void (account.isCurrent && fetchCurrentSubscription()),
+      () => {},
+    );
     return false;
   }
 
