@@ -1,8 +1,9 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it } from 'vitest';
+import { delay } from '#app-shared/base/clock.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
-import { errorResult, type RuntimeSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
+import { errorResult, succeeded, type RuntimeSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
 // Loaded beforehand, however long it takes: the question itself loads it only when it is shown.
@@ -28,4 +29,30 @@ it('a request that ends before its answer says so, and gives the keyboard back',
   expect(panel.emitted('answered')).toBeUndefined();
   await panel.setProps({ runtime: { ...runtime, interactions: [] } });
   expect(panel.emitted('answered')).toHaveLength(1);
+});
+
+it('a press on a question that is answered elsewhere right then does not answer the next one', async () => {
+  const host = new FakeHost();
+  const session = host.addSession('session');
+  await startChatPage(host);
+  const asked: string[] = [];
+  host.answers.respondToInteractionRequest = ({ interactionId }) => {
+    asked.push(interactionId);
+    return succeeded(undefined);
+  };
+  const request = (interactionId: string) => ({ interactionId, kind: 'permission', subject: 'tool', scopes: ['once'] });
+  const runtime = (...ids: string[]) =>
+    ({ session: session.ref, interactions: ids.map(request) }) as unknown as RuntimeSnapshot;
+  const panel = mount(AgentQuestion, { props: { runtime: runtime('a') } });
+  await expect.poll(() => panel.find('button').exists()).toBe(true);
+
+  await panel.setProps({ runtime: runtime() });
+  await panel.setProps({ runtime: runtime('b', 'c') });
+  await panel.get('button').trigger('click');
+  expect(asked).toEqual([]);
+  await delay(550);
+  await panel.get('button').trigger('click');
+  await panel.setProps({ runtime: runtime('c') });
+  await panel.get('button').trigger('click');
+  expect(asked).toEqual(['b', 'c']);
 });
