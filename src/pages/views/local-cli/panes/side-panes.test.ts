@@ -109,6 +109,11 @@ test('the files are read anew after a turn and for who comes back to the window;
   host.submit(stored, 'short', [{ type: 'text', text: 'Go on' }]);
   host.finish(stored);
   await vi.waitFor(() => expect(panes.refreshRevision.value).toBe(before + 2));
+  // Several agents may work in one folder.
+  const other = host.addSession('other');
+  host.submit(other, 'elsewhere', [{ type: 'text', text: 'Write' }]);
+  host.finish(other);
+  await vi.waitFor(() => expect(panes.refreshRevision.value).toBe(before + 3));
   window.dispatchEvent(new Event('focus'));
-  expect(panes.refreshRevision.value).toBe(before + 3);
+  expect(panes.refreshRevision.value).toBe(before + 4);
 });

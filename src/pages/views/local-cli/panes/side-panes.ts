@@ -163,13 +163,14 @@ export function useSidePanes(focusComposer: () => unknown, contentWidth: () => n
     void reload();
   }
 
-  /** The agent may have written files. A short turn is never seen running. */
-  const endedTurnId = computed(() => {
-    const { turnId, status = 'running' } = chat.activeRuntime?.currentTurn ?? {};
-    return status === 'running' ? undefined : turnId;
-  });
-  watch(endedTurnId, (turnId) => {
-    if (turnId !== undefined) refreshRevision.value++;
+  /** An agent may have written files, also that of another chat. A short turn is never seen running. */
+  const endedTurnIds = computed(() =>
+    (chat.snapshot?.runtimes ?? []).flatMap(({ currentTurn: turn }) =>
+      turn && turn.status !== 'running' ? [turn.turnId] : [],
+    ),
+  );
+  watch(endedTurnIds, (turnIds, former) => {
+    if (turnIds.some((turnId) => !former.includes(turnId))) refreshRevision.value++;
   });
   watch(
     () => chat.workingDirectoryMissing,
