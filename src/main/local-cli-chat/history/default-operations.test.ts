@@ -10,7 +10,12 @@ const sessions = {
     { sessionId: 'b', cwd: '/home/me', lastModified: 2, summary: '/skill-00000000000000000000000000000000 fix it' },
     { sessionId: 'c', lastModified: 3 },
     { sessionId: 'd', lastModified: 'yesterday' },
-    { sessionId: 'e', cwd: '/home/me', lastModified: 1, firstPrompt: '@"/home/me/my plans/notes of may.txt"' },
+    {
+      sessionId: 'e',
+      cwd: '/home/me',
+      lastModified: 1,
+      firstPrompt: '@"/home/me/my plans/notes of may.txt"\n@/home/me/a.txt',
+    },
     'no session',
   ],
 };
@@ -53,7 +58,7 @@ test('titles come from names, summaries and ids', async () => {
   expect(page.ok && page.data.items.map(({ title, titleSource }) => [title, titleSource])).toEqual([
     ['c', 'temporary'],
     ['/review fix it', 'native'],
-    ['notes of may.txt', 'native'],
+    ['notes of may.txt a.txt', 'native'],
   ]);
 });
 

@@ -33,3 +33,11 @@ export function parseAttachmentReference(text: string): string | undefined {
   const [, quoted, path = quoted] = /^@(?:"([^"\r\n]+)"|([^\r\n]+))$/.exec(text) ?? [];
   return path && /^(?:\/|[a-z]:[\\/]|\\\\)/i.test(path) ? path : undefined;
 }
+
+/** Several files stand below each other, or below the command that they were handed over with. */
+export function splitAttachmentReferences(text: string): { text: string; paths: string[] } {
+  const lines = text.split('\n');
+  const end = lines.findLastIndex((line) => !parseAttachmentReference(line)) + 1;
+  const paths = lines.slice(end).flatMap((line) => parseAttachmentReference(line) ?? []);
+  return { text: lines.slice(0, end).join('\n'), paths };
+}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
-import { parseAttachmentReference, splitAttachmentMarkers } from './attachment-texts.ts';
+import { parseAttachmentReference, splitAttachmentMarkers, splitAttachmentReferences } from './attachment-texts.ts';
 import { type InputResources, NativeInputMapper, type NativeInputRequest } from './native-input-mapper.ts';
 
 const text = (value: string): MessagePart => ({ type: 'text', text: value });
@@ -18,7 +18,7 @@ const resources: InputResources<number> = {
         canonicalPath: `/files/${resourceId}`,
         name: resourceId,
         kind: resourceId.endsWith('.png') ? 'image' : 'file',
-        mimeType: 'image/png',
+        mimeType: resourceId.endsWith('.pdf') ? 'application/pdf' : 'image/png',
         sizeBytes: 2,
       })),
     ),
@@ -63,8 +63,7 @@ test('a message in the form of each agent', async () => {
 test('a skill takes the place of what was typed, never of an attachment', async () => {
   const parts = [resource('b.txt'), text('/my-skill now')];
   expect(await contentOf(parts, { claudeSkill: { name: 'plugin:my-skill', argumentsText: 'now' } })).toEqual([
-    { type: 'text', text: '@/files/b.txt' },
-    { type: 'text', text: '/plugin:my-skill now' },
+    { type: 'text', text: '/plugin:my-skill now\n@/files/b.txt' },
   ]);
   const codexSkill = { name: 'pdf', path: '/skills/pdf', argumentsText: '' };
   expect(await contentOf([text('/pdf')], { vendorType: 'codex', codexSkill })).toEqual([
@@ -72,6 +71,32 @@ test('a skill takes the place of what was typed, never of an attachment', async 
     { type: 'skill', name: 'pdf', path: '/skills/pdf' },
   ]);
   expect(await contentOf([resource('a.png')], { claudeSkill: { name: 'x' } })).toBe('native_input_resolution_mismatch');
+});
+
+test.each([
+  [
+    ['Look', 'b.txt', 'a.png', 'c d.txt'],
+    ['Look', 'image', '@/files/b.txt\n@"/files/c d.txt"'],
+  ],
+  [
+    ['See @notes.md', 'a.png'],
+    ['image', 'See @notes.md'],
+  ],
+  [
+    ['Look', 'b.pdf'],
+    ['@/files/b.pdf', 'Look'],
+  ],
+  [
+    ['/review it', 'b.pdf', 'a.png', 'c.txt'],
+    ['@/files/b.pdf', 'image', '/review it\n@/files/c.txt'],
+  ],
+  [
+    ['/home/ann is full', 'b.txt'],
+    ['/home/ann is full', '@/files/b.txt'],
+  ],
+])('what Claude Code has to look into stands last: %j', async ([words, ...files], blocks) => {
+  const content = await contentOf([text(words!), ...files.map(resource)]);
+  expect((content as { type: string; text?: string }[]).map((block) => block.text ?? block.type)).toEqual(blocks);
 });
 
 test('nothing is sent when a file cannot be read, or another one came back', async () => {
@@ -102,4 +127,5 @@ test('attachments are found again in what the agents have stored', () => {
     undefined,
     undefined,
   ]);
+  expect(splitAttachmentReferences('/review it\n@/a\n@"/b c"')).toEqual({ text: '/review it', paths: ['/a', '/b c'] });
 });

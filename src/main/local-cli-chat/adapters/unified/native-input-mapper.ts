@@ -79,7 +79,7 @@ export class NativeInputMapper<Owner> {
       return succeeded({
         vendorType,
         ...input,
-        content: await Promise.all(parts.map((part) => this.#toClaudeBlock(part))),
+        content: await Promise.all(forClaude(parts).map((part) => this.#toClaudeBlock(part))),
       });
     } catch {
       return errorResult('local_resource_missing');
@@ -110,6 +110,21 @@ export class NativeInputMapper<Owner> {
     const data = Buffer.from(await this.#loadFile(part.canonicalPath)).toString('base64');
     return { type: 'image', source: { type: 'base64', media_type: part.mimeType, data } };
   }
+}
+
+/** Claude Code says of a PDF that it was read, and leaves out what is in it. Named above, the agent reads it itself. */
+const isOpenedByClaude = (part: ResolvedPart): part is ResolvedInputResource =>
+  typeof part !== 'string' && part.kind === 'file' && part.mimeType !== 'application/pdf';
+
+/** Claude Code looks for a command, and for files to open, only in what stands last, and there only in a text. */
+function forClaude(parts: ResolvedPart[]): ResolvedPart[] {
+  const texts = parts.filter((part) => typeof part === 'string');
+  const references = parts
+    .filter(isOpenedByClaude)
+    .map(({ canonicalPath }) => formatAttachmentReference(canonicalPath));
+  const others = parts.filter((part) => typeof part !== 'string' && !isOpenedByClaude(part));
+  if (/^\/[^\s/]+(?!\S)/.test(texts[0] ?? '')) return [...others, [...texts, ...references].join('\n')];
+  return references.length > 0 ? [...texts, ...others, references.join('\n')] : [...others, ...texts];
 }
 
 function toCodexItem(part: ResolvedPart): CodexInputItem {

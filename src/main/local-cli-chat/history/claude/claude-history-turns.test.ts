@@ -257,6 +257,16 @@ describe('what the user wrote', () => {
       ['Look', { file: 'my report.pdf' }],
     ],
     [
+      [text('Look'), text('@/files/a.txt\n@"/files/b c.txt"')],
+      ['Look', { file: 'a.txt' }, { file: 'b c.txt' }],
+    ],
+    ['@/files/a.txt\n@/files/b.txt', [{ file: 'a.txt' }, { file: 'b.txt' }]],
+    [
+      '<command-name>/review</command-name><command-args>it\n@/files/a.txt</command-args>',
+      ['/review it', { file: 'a.txt' }],
+    ],
+    ['Look at\n@/files/a.txt', ['Look at\n@/files/a.txt']],
+    [
       [text('Look'), text('[Image could not be processed: Image file is empty (0 bytes)]')],
       ['Look', { file: 'input-image-2' }],
     ],
@@ -264,6 +274,19 @@ describe('what the user wrote', () => {
     ['<bash-input>ls -l</bash-input>', ['!ls -l']],
     ['', []],
   ])('%j', async (content, parts) => expect(await partsOf(content)).toEqual(parts));
+
+  test('a picture that Claude Code keeps with what a command tells the agent', async () => {
+    const command = user('u', '<command-name>/review</command-name><command-args>it</command-args>');
+    const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'aGk=' } };
+    const told = user('t', [picture, text('Base directory for this skill: /s')], { isMeta: true });
+    const resolveInlineMedia = () =>
+      ({ resourceId: 'p', kind: 'image', name: 'p', preview: 'image', availability: 'available' }) as const;
+    const { turns } = await build([command, told, assistant('a', [text('Yes')])], { resolveInlineMedia });
+    expect(turns).toHaveLength(1);
+    expect(turns[0]!.items[0]).toMatchObject({
+      parts: [{ text: '/review it' }, { resource: { resourceId: 'p' } }],
+    });
+  });
 
   test('managed skills have their public names', async () => {
     const id = `skill-${'0'.repeat(32)}`;

@@ -1,6 +1,6 @@
 import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, type JsonObject, objectIn, wordsIn } from '../../../kit/json.ts';
+import { isObject, isText, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
 import type { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../../adapters/claude/claude-events.ts';
 import {
@@ -194,7 +194,7 @@ class ClaudeHistory implements ClaudeHistoryTurns {
 
   #addPrompt(record: JsonObject, isScheduled: boolean): void {
     const kind = isScheduled ? 'scheduled' : classifyClaudeUserPrompt(record);
-    if (kind === 'ignored_control') return;
+    if (kind === 'ignored_control') return this.#addPicturesOfCommand(record);
     if (kind === 'visible_prompt') return this.#beginWithPrompt(record, historyTurnOrigin(record, 'human'));
     // The agent was told something while it worked on the turn.
     if (kind === 'hidden_trigger' && this.#turn?.awaitsAnswer) return;
@@ -202,6 +202,14 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     const isNotification = isTaskNotificationPrompt(messageOf(record).content);
     const otherwise = isNotification ? 'task_notification' : 'unknown_native';
     this.#turn = this.#begin(record, { origin: historyTurnOrigin(record, otherwise) });
+  }
+
+  /** Claude Code keeps what was attached to a command with that which the command tells the agent. */
+  #addPicturesOfCommand(record: JsonObject): void {
+    if (!this.#turn?.commandText) return;
+    const content = listIn(messageOf(record).content).filter((block) => objectIn(block).type === 'image');
+    const itemId = uuidOf(record) ?? `${this.#turn.turnId}:pictures`;
+    this.#turn.addToMessage(claudeUserParts({ message: { content } }, itemId, this.#options));
   }
 
   /** Commands that Claude Code carries out itself, and what they say. */

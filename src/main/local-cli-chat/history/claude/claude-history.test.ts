@@ -410,7 +410,7 @@ test('a fork ends with the answer of its turn, and a deleted session is gone', a
 test('a deleted session tells of an attached file that no other one names', async () => {
   const native = nativeMutations();
   const copy = '/copies/1/00000000-0000-4000-8000-000000000001/notes "1".txt';
-  const message = { content: ['Read them.', `@${copy}`, '@/own/notes.txt'].map((text) => ({ type: 'text', text })) };
+  const message = { content: ['Read them.', `@${copy}\n@/own/notes.txt`].map((text) => ({ type: 'text', text })) };
   const [original, fork] = [sessionWith('6'), sessionWith('7')];
   for (const { nativeSessionId } of [original, fork])
     await writeFile(projectPath(`${nativeSessionId}.jsonl`), `${JSON.stringify({ type: 'user', message })}\n`);

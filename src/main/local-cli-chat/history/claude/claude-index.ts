@@ -92,8 +92,8 @@ async function claudeSessionTitle(
   return '';
 }
 
-/** A message may begin with a file, or be one. */
+/** A message may begin with files, or be nothing else. */
 const withoutFolders = (text: unknown): string =>
   trimmedTextIn(text)
-    .replace(/^@"(?:[a-z]:)?[\\/](?:[^"\\/]*[\\/])*([^"]*)"?/i, '$1')
-    .replace(/^@(?:[a-z]:)?[\\/](?:[^\s\\/]*[\\/])*/i, '');
+    .replace(/(^|\s)@"(?:[a-z]:)?[\\/](?:[^"\\/]*[\\/])*([^"]*)"?/gi, '$1$2')
+    .replace(/(^|\s)@(?:[a-z]:)?[\\/](?:[^\s\\/]*[\\/])*/gi, '$1');

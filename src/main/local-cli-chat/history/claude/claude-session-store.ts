@@ -14,12 +14,11 @@ import {
 } from '@anthropic-ai/claude-agent-sdk';
 import type { ContextUsage } from '#shared-types/local-cli-chat/activity.ts';
 import { sha256Base64Url } from '../../../kit/hash.ts';
-import { isObject, isText, jsonIn, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
+import { isObject, jsonIn, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
 import { findActivityEvidence } from '../../activity/activity-evidence.ts';
 import { unneededOfToolResult } from '../../adapters/claude/claude-events.ts';
 import { removeClaudeSessionLeftovers } from '../../adapters/claude/claude-session-leftovers.ts';
 import { contextUsageFromHistory } from '../../adapters/unified/context-usage.ts';
-import { parseAttachmentReference } from '../../adapters/unified/attachment-texts.ts';
 import { extractInlineMedia } from '../../adapters/unified/inline-media.ts';
 import { type ConversationPart, placeOfPart } from '../conversation-part.ts';
 import { NativeSessionHistoryPendingError } from '../native-session-errors.ts';
@@ -52,7 +51,7 @@ import {
   readFirstPrompt,
   readSubagentTranscript,
 } from './claude-transcript-file.ts';
-import { classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
+import { attachedFilesIn, classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
 
 /** What is known of a session, and its messages by their places in the list of records. */
 export interface SessionSummary {
@@ -185,8 +184,7 @@ async function findAttachments(sessionId: string): Promise<string[]> {
   const subagents = await Promise.all(agentIds.map((agentId) => readSubagentMessages(sessionId, agentId)));
   const own = (await readClaudeTranscript(sessionId)) ?? [];
   const pictures = extractInlineMedia([own, ...subagents].flat()).map(({ data }) => sha256Base64Url(data));
-  const texts = own.flatMap(({ message }) => listIn(objectIn(message).content)).map((block) => objectIn(block).text);
-  const files = texts.flatMap((text) => (isText(text) && parseAttachmentReference(text)) || []).filter(mayBeCopy);
+  const files = own.flatMap(attachedFilesIn).filter(mayBeCopy);
   return [...new Set([...pictures, ...(await withoutThoseOfForks(files, sessionId))])];
 }
 

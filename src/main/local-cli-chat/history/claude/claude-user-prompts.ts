@@ -3,7 +3,7 @@ import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { TurnOrigin } from '#shared-types/local-cli-chat/turns.ts';
 import { normalizeClaudeOrigin } from '../../adapters/claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../../kit/json.ts';
-import { parseAttachmentReference } from '../../adapters/unified/attachment-texts.ts';
+import { splitAttachmentReferences } from '../../adapters/unified/attachment-texts.ts';
 import { claudeTurnOrigin } from '../../adapters/unified/claude/claude-inputs.ts';
 import {
   parseLocalCommandOutput,
@@ -14,7 +14,7 @@ import type { ItemResolvers } from '../../adapters/unified/content-items.ts';
 import { extractInlineMedia } from '../../adapters/unified/inline-media.ts';
 import { unavailableResource } from '../../adapters/unified/local-resources.ts';
 import type { LoadSkillDisplayName } from './claude-index.ts';
-import { isToolResultMessage, isWakeUpPrompt } from './claude-transcript.ts';
+import { isMainChain, isToolResultMessage, isWakeUpPrompt } from './claude-transcript.ts';
 
 export type SkillNames = ReadonlyMap<string, string>;
 
@@ -111,7 +111,9 @@ function elementsIn(text: string, prefix: string): [name: string, value: string]
 /** The slash command that the record is, as the user typed it. */
 export function claudeCommandText(record: JsonObject, skillNames?: SkillNames): string | undefined {
   const text = onlyTextOf(record);
-  return text === undefined ? undefined : (parseCommandTags(text, skillNames) ?? parseLocalSlashCommand(text));
+  const command = text && parseCommandTags(text, skillNames);
+  const typed = splitAttachmentReferences(command ?? text ?? '').text;
+  return command ? typed : parseLocalSlashCommand(typed);
 }
 
 /** Claude Code stores a command in parts, and one for the shell, which is typed with "!" in a terminal, as one. */
@@ -139,6 +141,17 @@ export const isCronCancelPrompt = (record: JsonObject): boolean =>
 /** Claude Code keeps it in the place of a picture that it cannot read. */
 const isRefusedPicture = (text: string): boolean => /^\[Image could not be processed: [^]*\]$/.test(text);
 
+/** The files, other than pictures, that the user has handed over with his message. */
+export function attachedFilesIn(record: JsonObject): string[] {
+  if (record.type !== 'user' || !isMainChain(record) || classifyClaudeUserPrompt(record) !== 'visible_prompt')
+    return [];
+  return textsOf(messageOf(record).content).flatMap(
+    (text) => splitAttachmentReferences(parseCommandTags(text) ?? text).paths,
+  );
+}
+
+const textParts = (text: string): MessagePart[] => (text ? [{ type: 'text', text }] : []);
+
 export function claudeUserParts(
   record: JsonObject,
   itemId: string,
@@ -152,14 +165,15 @@ export function claudeUserParts(
     const name = `input-image-${position + 1}`;
     if (block.type === 'text' && isText(block.text)) {
       if (isRefusedPicture(block.text)) return [{ type: 'resource', resource: unavailableResource(name, 'file') }];
-      const path = parseAttachmentReference(block.text);
-      const file = path && resolveResource?.(path, 'file');
-      if (file) return [{ type: 'resource', resource: file }];
+      const typed = parseCommandTags(block.text, skillNames) ?? rewriteSkillCommand(block.text, skillNames);
+      const { text, paths } = splitAttachmentReferences(typed);
+      const files = text === '' || text.startsWith('/') ? paths : [];
+      const found = files.map((path) => resolveResource?.(path, 'file'));
       // A message may begin with "@/" and still be one.
-      const isSentence = isAlone && /\s/.test(block.text.trim());
-      if (path && !isSentence) return [{ type: 'resource', resource: unavailableResource(path, 'file') }];
-      const text = parseCommandTags(block.text, skillNames) ?? rewriteSkillCommand(block.text, skillNames);
-      return text ? [{ type: 'text', text }] : [];
+      const isSentence = isAlone && !text && files.length === 1 && !found[0] && /\s/.test(typed.trim());
+      if (files.length === 0 || isSentence) return textParts(typed);
+      const resources = found.map((file, index) => file ?? unavailableResource(files[index]!, 'file'));
+      return [...textParts(text), ...resources.map((resource) => ({ type: 'resource' as const, resource }))];
     }
     if (block.type !== 'image') return [];
     const { path } = objectIn(block.source);

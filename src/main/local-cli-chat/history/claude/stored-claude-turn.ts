@@ -1,4 +1,5 @@
 import type { UnifiedError } from '#shared-types/local-cli-chat/errors.ts';
+import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import type {
   ContentItemOf,
@@ -144,6 +145,12 @@ export class StoredClaudeTurn {
 
   get hasOnlyUserMessages(): boolean {
     return [...this.#items.values()].every(({ type }) => type === 'user_message');
+  }
+
+  /** Before the agent has said anything. */
+  addToMessage(parts: readonly MessagePart[]): void {
+    const [message, other] = this.#items.values();
+    if (message?.type === 'user_message' && !other) this.add({ ...message, parts: [...message.parts, ...parts] });
   }
 
   /** The user has stopped the agent. */
