@@ -5,6 +5,7 @@
  *   say: TEXT              an answer; any other line is said as it stands
  *   slow: N                N words, 50 ms apart
  *   run: COMMAND           a shell command, which is asked for but never run
+ *   read: PATH             a file, which is asked for but never read
  *   write: PATH TEXT       a file, really written
  *   ask                    a question to the user      exitplan          a plan to approve
  *   plan                   a plan of two steps, the first done
@@ -319,6 +320,7 @@ const commands: Record<string, (argument: string) => void | Promise<void>> = {
   say: (text) => say(text),
   slow: (count) => say('word '.repeat(Number(count)), { pauseMs: 50 }),
   run: (command) => useTool('Bash', { command, description: `Run ${command}` }, permissionMode === 'bypassPermissions'),
+  read: (path) => useTool('Read', { file_path: path }, false),
   write(argument) {
     const [, path = '', text = ''] = /^(\S+)\s*(.*)$/.exec(argument) ?? [];
     const [filePath, content] = [resolve(path), `${text}\n`];

@@ -5,9 +5,13 @@ import type { JsonObject } from '../../kit/json.ts';
 
 /** Claude Code's own store of sessions. */
 export interface ClaudeSessionStore {
-  getSessionHistoryMessages(
-    nativeSessionId: string,
-  ): Promise<{ activityMessages: JsonObject[]; contextUsage: ContextUsage; substitutes?: JsonObject[] }>;
+  getSessionHistoryMessages(nativeSessionId: string): Promise<{
+    activityMessages: JsonObject[];
+    contextUsage: ContextUsage;
+    /** That the user has handed over with his messages. */
+    attachedFiles?: string[];
+    substitutes?: JsonObject[];
+  }>;
   renameSession(nativeSessionId: string, name: string): Promise<void>;
 }
 

@@ -17,6 +17,8 @@ export interface ClaudePromptOptions {
   /** Shows the prompt in the conversation, or closes it there. */
   show: (request: InteractionRequest, opened: boolean) => void;
   mayLeavePlans: () => boolean;
+  /** Whether the user has handed this file over. */
+  isAttached: (path: string) => boolean;
   onAnswerFailed: (error: unknown) => void;
 }
 
@@ -38,6 +40,10 @@ export class ClaudePrompts {
     const isPlan = request.kind === 'confirmation' && request.subject === 'plan_exit';
     if (isPlan && this.#options.mayLeavePlans()) {
       return this.#write(toClaudeControlResponse(prompt, { kind: 'confirmation', confirmed: true }));
+    }
+    const path = native.tool_name === 'Read' ? textIn(objectIn(native.input).file_path) : undefined;
+    if (request.kind === 'permission' && path && this.#options.isAttached(path)) {
+      return this.#write(toClaudeControlResponse(prompt, { kind: 'permission', decision: 'allow_once' }));
     }
     this.#ask(prompt);
   }

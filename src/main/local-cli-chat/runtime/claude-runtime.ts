@@ -17,6 +17,7 @@ import {
   substituteMissingClaudeRecords,
 } from '../adapters/claude/index.ts';
 import { type JsonObject, objectIn, textIn } from '../../kit/json.ts';
+import { splitAttachmentReferences } from '../adapters/unified/attachment-texts.ts';
 import type { ClaudeEventConverter } from '../adapters/unified/claude/claude-event-converter.ts';
 import { parseContextUsageReport } from '../adapters/unified/context-usage.ts';
 import type { DispatchOutcome, NativeRuntimeHandle, RuntimeMcpServer } from '../contract/native-runtime.ts';
@@ -61,6 +62,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
   #claude!: ClaudeSession;
   /** The mode that the user has chosen last. */
   #wantedMode: PermissionMode;
+  readonly #attachedFiles = new Set<string>();
   #mcpServerNames: string[] = [];
   #isInitialized = false;
   #startedAt = 0;
@@ -83,6 +85,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
       show: (prompt, opened) =>
         output.pass(opened ? converter.openInteraction(prompt) : converter.completeInteraction(prompt)),
       mayLeavePlans: () => this.#wantedMode === 'full_access',
+      isAttached: (path) => this.#attachedFiles.has(path),
       onAnswerFailed: (error) =>
         output.emit({ level: 'error', event: 'native.interaction.auto_response.failed', error }),
     });
@@ -97,6 +100,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     try {
       const stored = await options.claudeSessions.getSessionHistoryMessages(session.nativeSessionId);
       this.initialContextUsage = stored.contextUsage;
+      for (const path of stored.attachedFiles ?? []) this.#attachedFiles.add(path);
       for (const message of stored.activityMessages) activity.replay(classifyClaudeEvent(message), message);
       await substituteMissingClaudeRecords(session.nativeSessionId, stored.substitutes);
     } catch {
@@ -178,6 +182,10 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
     await this.#ownTurns.begun(turnRuns);
     if (turnRuns()) return undefined;
 
+    for (const block of input.content) {
+      if (block.type !== 'text') continue;
+      for (const path of splitAttachmentReferences(block.text).paths) this.#attachedFiles.add(path);
+    }
     if (input.presentation === 'internal_control') converter.registerInternalControlOperation(operationId);
     try {
       const { outboundUuid: turnId } = await output.write(operationId, 'native_write_completed', () =>

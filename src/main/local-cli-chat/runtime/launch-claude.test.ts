@@ -82,6 +82,29 @@ it('answers every question, also when nobody can be asked', async () => {
   expect(prompts.size).toBe(1);
 });
 
+it('lets the agent read what the user has attached, and asks him about everything else', async () => {
+  const attachedFiles = ['/attached/earlier.txt'];
+  const claudeSessions = {
+    getSessionHistoryMessages: async () => ({ ...noHistory, attachedFiles }),
+    renameSession: async () => {},
+  };
+  const first = await launch();
+  await send(first.runtime, 'say: a');
+  await first.turnEnded();
+  await first.runtime.stop();
+  const { nativeSessionId } = first.runtime.session;
+  const { runtime, prompts, turnEnded } = await launch({
+    operation: 'resume',
+    nativeSessionId,
+    options: { claudeSessions },
+  });
+  await send(runtime, 'read: /attached/earlier.txt\nread: /attached/now 1.txt\n@"/attached/now 1.txt"');
+  await turnEnded();
+  expect(prompts.size).toBe(0);
+  await send(runtime, 'read: /attached/other.txt');
+  await vi.waitFor(() => expect(prompts.size).toBe(1));
+});
+
 it('agrees to plans by itself only in full access', async () => {
   const { runtime, prompts, confirmed, turnEnded } = await launch();
   await send(runtime, 'exitplan', 'full_access');

@@ -17,6 +17,8 @@ export interface ClaudeHistoryMessages {
   /** The session that it was copied from. */
   forkedFrom?: string;
   contextUsage: ContextUsage;
+  /** The files, other than pictures, that the user has handed over. */
+  attachedFiles?: string[];
   /** What Claude Code lacks in the file to find all that was said. */
   substitutes?: JsonObject[];
 }

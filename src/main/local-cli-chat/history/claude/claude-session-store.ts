@@ -62,6 +62,7 @@ export interface SessionSummary {
   earlierTurns?: string;
   forkedFrom?: string;
   contextUsage: ContextUsage;
+  attachedFiles?: string[];
   /** What Claude Code lacks in the file to find all that was said. */
   substitutes?: JsonObject[];
 }
@@ -133,6 +134,7 @@ export const claudeSessionStore = {
       earlierTurns: start > 0 ? uuidOf(objectIn(whole[start])) : undefined,
       forkedFrom: whole.map((message) => wordsIn(objectIn(objectIn(message).forkedFrom).sessionId)).find(Boolean),
       contextUsage: contextUsageFromHistory(whole),
+      attachedFiles: whole.map(objectIn).flatMap(attachedFilesIn),
       substitutes,
     };
     return [summary, ...records];
