@@ -113,6 +113,8 @@ test('a picture is saved under the name that the user has agreed to', async () =
   expect(await images.saveImageAs(jpeg)).toMatchObject({ errorCode: 'write_failed' });
   expect(await images.saveImageAs(jpeg)).toMatchObject({ errorCode: 'write_failed' });
   expect(readdirSync(folder)).toEqual(before);
+  answers.push(inFolder(`${'图'.repeat(80)}.jpg`));
+  expect(await images.saveImageAs(jpeg)).toEqual({ status: 'completed' });
 });
 
 test('the service says where an attachment lies, in one form and for a while', async () => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
-import { basename, extname } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { cutUnits } from '#app-shared/base/text.ts';
 import type { ShellWindow } from '#desktop/index.ts';
 import type { Dialogs, SaveDialogOptions } from '#desktop/services/index.ts';
@@ -88,7 +88,8 @@ export function createImageOperations({
 
 /** On a full disk an older picture of that name stays, and no half of the new one. */
 async function writePicture(path: string, bytes: Uint8Array): Promise<void> {
-  const arriving = `${path}.${randomUUID()}.part`;
+  // Its own name may be as long as a name can be.
+  const arriving = join(dirname(path), `.${randomUUID()}.part`);
   try {
     await writeFile(arriving, bytes, { flag: 'wx' });
     await renameWithPatience(arriving, path);
