@@ -1,7 +1,7 @@
 import { defineStore } from 'pinia';
 import { computed, ref, shallowRef } from 'vue';
 import { OutdatedError, Scope } from '#app-shared/base/scope.ts';
-import { isRefusal, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
+import { isRefusal, newestAnswer, storeErrorOf, type StoreError } from '#pages/client/service-answers.ts';
 import { onAccountEnd } from '#pages/kit/account-scope.ts';
 import { onHubEvent } from '#pages/messaging/connection/messaging-hub.ts';
 import { onNewsMissed } from '#pages/messaging/connection/missed-news.ts';
@@ -20,6 +20,7 @@ export const useWorkspaceStore = defineStore('workspace', () => {
   const role = computed(() => workspace.value?.currentUserRole ?? '');
   const account = new Scope();
   const loads = new Scope();
+  const machineReads = newestAnswer();
 
   /** Nothing changes until everything is there. */
   async function load(): Promise<void> {
@@ -80,10 +81,10 @@ export const useWorkspaceStore = defineStore('workspace', () => {
 
   /** Fails when the service does. */
   async function loadMachines(): Promise<void> {
-    const own = account.ticket();
+    const isNews = machineReads();
     if (!workspace.value) return;
     const { items } = await workspaceApi.listMachines(workspace.value.id);
-    if (own.isCurrent) machines.value = items;
+    if (isNews()) machines.value = items;
   }
 
   async function loadCandidates(): Promise<void> {

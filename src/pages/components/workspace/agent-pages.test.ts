@@ -181,6 +181,19 @@ it('an agent that wakes while its details are open tells what it remembers', asy
   expect(panel.text()).toContain('No memory files');
 });
 
+it('a computer that goes and comes at once is shown as it is, however the answers cross', async () => {
+  const { service } = await openWorkspace();
+  const workspace = useWorkspaceStore();
+  const gone = Promise.withResolvers<object>();
+  const answers = [gone.promise, { items: [machine('desk')] }];
+  service['GET /api/app/workspace-machine'] = () => answers.shift()!;
+  const first = workspace.loadMachines();
+  await workspace.loadMachines();
+  gone.resolve({ items: [] });
+  await first;
+  expect(workspace.machines).toEqual([machine('desk')]);
+});
+
 it('sizes and ages of memory files are told in the words of the page', () => {
   vi.useFakeTimers({ now: Date.parse('2026-06-03T12:00:00Z') });
   const sizes = [0, 500, 1023, 1536, 1024 ** 2, 10 * 1024 ** 4].map(sizeText);
