@@ -275,19 +275,6 @@ describe('what the user wrote', () => {
     ['', []],
   ])('%j', async (content, parts) => expect(await partsOf(content)).toEqual(parts));
 
-  test('a picture that Claude Code keeps with what a command tells the agent', async () => {
-    const command = user('u', '<command-name>/review</command-name><command-args>it</command-args>');
-    const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'aGk=' } };
-    const told = user('t', [picture, text('Base directory for this skill: /s')], { isMeta: true });
-    const resolveInlineMedia = () =>
-      ({ resourceId: 'p', kind: 'image', name: 'p', preview: 'image', availability: 'available' }) as const;
-    const { turns } = await build([command, told, assistant('a', [text('Yes')])], { resolveInlineMedia });
-    expect(turns).toHaveLength(1);
-    expect(turns[0]!.items[0]).toMatchObject({
-      parts: [{ text: '/review it' }, { resource: { resourceId: 'p' } }],
-    });
-  });
-
   test('managed skills have their public names', async () => {
     const id = `skill-${'0'.repeat(32)}`;
     const prompt = `<command-name>/${id}</command-name><command-args>now</command-args>`;

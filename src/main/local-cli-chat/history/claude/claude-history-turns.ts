@@ -1,6 +1,6 @@
 import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { UnifiedTurn } from '#shared-types/local-cli-chat/turns.ts';
-import { isObject, isText, type JsonObject, listIn, objectIn, wordsIn } from '../../../kit/json.ts';
+import { isObject, isText, type JsonObject, objectIn, wordsIn } from '../../../kit/json.ts';
 import type { ClaudeSessionActivityProjector } from '../../activity/claude-session-activity-projector.ts';
 import { classifyClaudeEvent } from '../../adapters/claude/claude-events.ts';
 import {
@@ -15,6 +15,7 @@ import type { SessionIndexEntry } from '../session-entry.ts';
 import { durationAssistantUuid } from './claude-history-timing.ts';
 import { isToolResultMessage, isUnreadableRecord, parentOf, uuidOf } from './claude-transcript.ts';
 import {
+  attachedToCommand,
   classifyClaudeUserPrompt,
   claudeCommandText,
   claudeUserParts,
@@ -194,7 +195,7 @@ class ClaudeHistory implements ClaudeHistoryTurns {
 
   #addPrompt(record: JsonObject, isScheduled: boolean): void {
     const kind = isScheduled ? 'scheduled' : classifyClaudeUserPrompt(record);
-    if (kind === 'ignored_control') return this.#addPicturesOfCommand(record);
+    if (kind === 'ignored_control') return this.#addAttachmentsOfCommand(record);
     if (kind === 'visible_prompt') return this.#beginWithPrompt(record, historyTurnOrigin(record, 'human'));
     // The agent was told something while it worked on the turn.
     if (kind === 'hidden_trigger' && this.#turn?.awaitsAnswer) return;
@@ -204,12 +205,11 @@ class ClaudeHistory implements ClaudeHistoryTurns {
     this.#turn = this.#begin(record, { origin: historyTurnOrigin(record, otherwise) });
   }
 
-  /** Claude Code keeps what was attached to a command with that which the command tells the agent. */
-  #addPicturesOfCommand(record: JsonObject): void {
+  #addAttachmentsOfCommand(record: JsonObject): void {
     if (!this.#turn?.commandText) return;
-    const content = listIn(messageOf(record).content).filter((block) => objectIn(block).type === 'image');
-    const itemId = uuidOf(record) ?? `${this.#turn.turnId}:pictures`;
-    this.#turn.addToMessage(claudeUserParts({ message: { content } }, itemId, this.#options));
+    const message = { content: attachedToCommand(record) };
+    const parts = claudeUserParts({ message }, uuidOf(record) ?? `${this.#turn.turnId}:attached`, this.#options);
+    this.#turn.addToMessage(parts);
   }
 
   /** Commands that Claude Code carries out itself, and what they say. */

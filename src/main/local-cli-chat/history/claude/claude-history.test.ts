@@ -11,6 +11,7 @@ import { objectIn } from '../../../kit/json.ts';
 import type { ConversationPart } from '../conversation-part.ts';
 import { createDefaultHistoryOperations } from '../default-operations.ts';
 import { NativeSessionMutations } from '../native-session-mutations.ts';
+import { buildClaudeHistoryTurns } from './claude-history-turns.ts';
 import { ClaudeSdkMessageSource } from './claude-sdk-message-source.ts';
 
 const sessionWith = (digit: string) => {
@@ -121,6 +122,37 @@ describe('a stored session of Claude Code reads back as it was shown', () => {
     const inside = await history.operations.listSubagentMessages(request, 1);
     expect(inside.ok && inside.data.map(outline)).toEqual([
       'completed unknown_native | unsupported | command_execution | task | Done.',
+    ]);
+  });
+
+  test('with what was attached to a command, which is stored beside it', async () => {
+    const session = sessionWith('9');
+    const text = (value: string) => ({ type: 'text', text: value });
+    const picture = { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'aGk=' } };
+    const typed = '<command-name>/greet</command-name><command-args>you\n@/files/a.txt</command-args>';
+    const told = [picture, text('@"/files/b c.pdf"'), text('Base directory for this skill: /skills/greet')];
+    const records = [
+      { uuid: 'typed', type: 'user', message: { role: 'user', content: typed } },
+      { uuid: 'told', parentUuid: 'typed', type: 'user', isMeta: true, message: { role: 'user', content: told } },
+      { uuid: 'said', parentUuid: 'told', type: 'assistant', message: { role: 'assistant', content: [text('Hi.')] } },
+    ];
+    const lines = records.map((record) => JSON.stringify({ sessionId: session.nativeSessionId, ...record }));
+    await writeFile(projectPath(`${session.nativeSessionId}.jsonl`), `${lines.join('\n')}\n`);
+    const { presentationMessages, attachedFiles } = await claudeMessages.getSessionHistoryMessages(
+      session.nativeSessionId,
+    );
+    expect(presentationMessages).toHaveLength(3);
+    expect(attachedFiles).toEqual(['/files/a.txt', '/files/b c.pdf']);
+    const resolvers = { resolveResource, resolveInlineMedia: () => resolveResource('picture', 'image') };
+    const { turns } = await buildClaudeHistoryTurns(
+      { session, workingDirectory: '' },
+      'full',
+      presentationMessages,
+      resolvers,
+    );
+    await rm(projectPath(`${session.nativeSessionId}.jsonl`));
+    expect(turns.map(outline)).toEqual([
+      'completed human | /greet you + /files/a.txt + picture + /files/b c.pdf | Hi.',
     ]);
   });
 

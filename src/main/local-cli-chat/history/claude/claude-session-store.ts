@@ -32,6 +32,7 @@ import {
 import { annotateClaudeHistoryTiming } from './claude-history-timing.ts';
 import {
   ClaudeTranscript,
+  isMainChain,
   isUnreadableRecord,
   parentOf,
   uuidOf,
@@ -51,7 +52,13 @@ import {
   readFirstPrompt,
   readSubagentTranscript,
 } from './claude-transcript-file.ts';
-import { attachedFilesIn, classifyClaudeUserPrompt, claudeCommandText, onlyTextOf } from './claude-user-prompts.ts';
+import {
+  attachedFilesIn,
+  attachedToCommand,
+  classifyClaudeUserPrompt,
+  claudeCommandText,
+  onlyTextOf,
+} from './claude-user-prompts.ts';
 
 /** What is known of a session, and its messages by their places in the list of records. */
 export interface SessionSummary {
@@ -247,7 +254,7 @@ async function materializeSessionMessages(
   const sessionStore = { append: async () => {}, load: async () => told };
   const visible = await getSessionMessages(sessionId, { includeSystemMessages: true, sessionStore });
   const rebuilt = rebuildClaudeTranscript(acrossCompactions(visible, transcript), transcript);
-  const merged = mergeTranscriptUsage(rebuilt, transcript);
+  const merged = mergeTranscriptUsage(withAttachmentsOfCommands(rebuilt, transcript), transcript);
   const substitutes = [
     ...stored.filter(
       (record) => hiddenRecords.has(record) && stored.findLast(({ uuid }) => uuid === record.uuid) === record,
@@ -265,6 +272,13 @@ function acrossCompactions(visible: unknown[], transcript: ClaudeTranscript): un
   } catch {
     return visible;
   }
+}
+
+/** They stand in a record that Claude Code does not show. */
+function withAttachmentsOfCommands(messages: readonly unknown[], { records }: ClaudeTranscript): unknown[] {
+  const attached = records.filter((record) => isMainChain(record) && attachedToCommand(record).length > 0);
+  const ofPrompt = new Map(attached.map((record) => [parentOf(record), record]));
+  return messages.flatMap((message) => [message, ofPrompt.get(uuidOf(objectIn(message))) ?? []].flat());
 }
 
 /** Adds what only the transcript knows about a message. */

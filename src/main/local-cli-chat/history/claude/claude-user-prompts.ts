@@ -3,7 +3,7 @@ import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { TurnOrigin } from '#shared-types/local-cli-chat/turns.ts';
 import { normalizeClaudeOrigin } from '../../adapters/claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, objectIn } from '../../../kit/json.ts';
-import { splitAttachmentReferences } from '../../adapters/unified/attachment-texts.ts';
+import { parseAttachmentReference, splitAttachmentReferences } from '../../adapters/unified/attachment-texts.ts';
 import { claudeTurnOrigin } from '../../adapters/unified/claude/claude-inputs.ts';
 import {
   parseLocalCommandOutput,
@@ -141,13 +141,20 @@ export const isCronCancelPrompt = (record: JsonObject): boolean =>
 /** Claude Code keeps it in the place of a picture that it cannot read. */
 const isRefusedPicture = (text: string): boolean => /^\[Image could not be processed: [^]*\]$/.test(text);
 
+/** Claude Code keeps what was attached to a command with that which the command tells the agent, and stands last there. */
+export const attachedToCommand = ({ isMeta, message }: JsonObject): JsonObject[] =>
+  isMeta === true
+    ? blocksOf(objectIn(message).content)
+        .slice(0, -1)
+        .filter(({ type, text }) => type === 'image' || (isText(text) && parseAttachmentReference(text)))
+    : [];
+
 /** The files, other than pictures, that the user has handed over with his message. */
 export function attachedFilesIn(record: JsonObject): string[] {
-  if (record.type !== 'user' || !isMainChain(record) || classifyClaudeUserPrompt(record) !== 'visible_prompt')
-    return [];
-  return textsOf(messageOf(record).content).flatMap(
-    (text) => splitAttachmentReferences(parseCommandTags(text) ?? text).paths,
-  );
+  if (record.type !== 'user' || !isMainChain(record)) return [];
+  const isMessage = classifyClaudeUserPrompt(record) === 'visible_prompt';
+  const texts = textsOf(isMessage ? messageOf(record).content : attachedToCommand(record));
+  return texts.flatMap((text) => splitAttachmentReferences(parseCommandTags(text) ?? text).paths);
 }
 
 const textParts = (text: string): MessagePart[] => (text ? [{ type: 'text', text }] : []);
