@@ -101,6 +101,25 @@ describe('sending', () => {
     expect(useChannelStore().draftAt({ channelId: 'a' }).text.value).toBe('');
   });
 
+  it('leaves what is written meanwhile for the next message, also when it fails', async () => {
+    const asked: ((isAllowed: boolean) => void)[] = [];
+    const onBeforeSend = () => new Promise<boolean>((answer) => asked.push(answer));
+    const { write, press, posts, field } = await openComposer({ onBeforeSend });
+    const sendAndWriteOn = async (isAllowed: boolean): Promise<void> => {
+      await press('Enter');
+      expect([field.element.value, field.element.readOnly]).toEqual(['', false]);
+      await write('the next');
+      asked.pop()!(isAllowed);
+      await flushPromises();
+    };
+    await write('hello');
+    await sendAndWriteOn(true);
+    expect([posts()[0]!.content, field.element.value]).toEqual(['hello', 'the next']);
+    await write('again');
+    await sendAndWriteOn(false);
+    expect([posts().length, field.element.value]).toEqual([1, 'again\nthe next']);
+  });
+
   it('keeps the message and its id for the next try', async () => {
     const { write, press, posts, service, field, toasts } = await openComposer();
     const accept = service['POST /api/app/message']!;

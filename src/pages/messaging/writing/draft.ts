@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue';
+import { computed, shallowRef } from 'vue';
 import { isRefusal } from '#pages/client/service-answers.ts';
 import type { ChannelMessage } from '../records.ts';
 import type { CompletedUpload } from './upload-store.ts';
@@ -54,6 +54,9 @@ export function createDraft({ post, catchUp }: DraftPorts) {
   const mentions = shallowRef(noMentions);
   /** From the press on "send" until it is known what came of it; the text rests meanwhile. */
   const isSending = shallowRef(false);
+  /** What is written meanwhile. It follows. */
+  const next = shallowRef('');
+  const written = computed(() => [text.value, next.value].filter((part) => part !== '').join('\n'));
   const attempt = shallowRef<Attempt | null>(null);
 
   /**
@@ -76,6 +79,8 @@ export function createDraft({ post, catchUp }: DraftPorts) {
       await deliver(message, postElsewhere ?? post);
       return text.value === '';
     } finally {
+      text.value = written.value;
+      next.value = '';
       isSending.value = false;
     }
   }
@@ -126,6 +131,6 @@ export function createDraft({ post, catchUp }: DraftPorts) {
     attempt.value = { clientRequestId, texts: [content] };
   }
 
-  return { text, mentions, attempt, isSending, send, confirm, restore };
+  return { text, next, written, mentions, attempt, isSending, send, confirm, restore };
 }
 export type Draft = ReturnType<typeof createDraft>;

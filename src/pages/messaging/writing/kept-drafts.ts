@@ -21,7 +21,7 @@ export function keepDrafts(conversations: Readonly<Ref<Conversations>>): void {
     const found = new Map<string, string>();
     for (const { place, draft } of conversations.value.drafts.values()) {
       const address = addressOf(place);
-      found.set(TEXT + address, draft.text.value);
+      found.set(TEXT + address, draft.written.value);
       found.set(DETAILS + address, detailsOf(draft));
     }
     return { of: conversations.value, found };
@@ -66,9 +66,9 @@ export function keepDrafts(conversations: Readonly<Ref<Conversations>>): void {
   );
 }
 
-function detailsOf({ text, mentions, attempt }: Draft): string {
+function detailsOf({ written, mentions, attempt }: Draft): string {
   const hasDetails = attempt.value || mentions.value !== noMentions;
-  return text.value && hasDetails ? JSON.stringify({ mentions: mentions.value, attempt: attempt.value }) : '';
+  return written.value && hasDetails ? JSON.stringify({ mentions: mentions.value, attempt: attempt.value }) : '';
 }
 
 const addressOf = ({ channelId, threadRootId }: Place): string =>
