@@ -204,8 +204,10 @@ test('sessions are renamed, pinned, forked, deleted, archived and brought back',
   const forkButtons = page.getByRole('button', { name: 'Create new session from this response' });
   expect(await forkButtons.count()).toBe(2);
   await workbench.chooseInSessionMenu('Parser (fork)', 'Delete');
-  await page.getByRole('button', { name: 'Delete record' }).click();
+  await page.getByRole('button', { name: 'Delete record' }).press('Enter');
   await workbench.session('Parser (fork)').waitFor({ state: 'detached' });
+  // Whoever tidies up by keyboard goes on in the list, also after the chat on the screen.
+  await page.locator('.ui-sidebar :focus').waitFor();
   await expect.poll(() => filesWith('Only in the fork')).toBe('');
 
   await workbench.chooseInSessionMenu('Codex was here', 'Archive session');
