@@ -2,6 +2,7 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
+import { endAccount } from '#pages/kit/account-scope.ts';
 import UiDateRange from '#pages/kit/controls/UiDateRange.vue';
 import { UiPager, UiSelect } from '#pages/kit/controls/index.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
@@ -62,4 +63,10 @@ it('after an outage the payments are there, and until then nobody reads that the
   await useSubscriptionStore().fetchCurrentSubscription();
   await flushPromises();
   expect(view.text()).toContain('€50.00');
+
+  const late = vi.fn(async () => reply(401, {}));
+  vi.stubGlobal('fetch', late);
+  await endAccount();
+  await flushPromises();
+  expect(late).not.toHaveBeenCalled();
 });
