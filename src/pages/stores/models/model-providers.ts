@@ -112,6 +112,12 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
     return impact;
   }
 
+  /** For a question that is still open: turns end and messages leave while it is read. */
+  async function renewDeletionPreview(target: ModelDeletionTarget): Promise<void> {
+    const impact = await ask('loading', (api) => api.previewDeletion({ target }));
+    if (impact && deletionImpact.value) deletionImpact.value = impact;
+  }
+
   async function confirmDeletion(target: ModelDeletionTarget): Promise<boolean> {
     const next = await ask('deleting', (api) => api.confirmDeletion({ target }));
     if (next) deletionImpact.value = null;
@@ -155,6 +161,7 @@ export const useModelProvidersStore = defineStore('modelProviders', () => {
     testConnection: async (input: Input<'testCustomProviderConnection'>): Promise<boolean> =>
       (await ask('testingConnection', (api) => api.testCustomProviderConnection(input))) !== null,
     previewDeletion,
+    renewDeletionPreview,
     confirmDeletion,
     clearDeletionPreview,
     reset,
