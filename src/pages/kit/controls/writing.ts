@@ -14,6 +14,8 @@ interface Key {
   readonly isStray: boolean;
 }
 let lastKey: Key | undefined;
+/** When something else took the place of what the user wrote in. */
+let takenAt = -Infinity;
 /** What opens at once is what the key was meant for. */
 let isKeyAtWork = false;
 
@@ -33,8 +35,8 @@ export function installWritingWatch(document: Document): void {
       event.stopImmediatePropagation();
     }
     // Whoever presses Enter once more means it.
-    const goesOn = key !== 'Escape' && (isStray ? key !== 'Enter' : isText);
     const isLast = key === 'Enter' || key === 'Tab' || event.ctrlKey || event.metaKey;
+    const goesOn = key !== 'Escape' && (isStray ? !isLast : isText);
     lastKey = goesOn ? { field: target, time: Date.now(), isLast, isStray } : undefined;
     isKeyAtWork = true;
     setTimeout(() => (isKeyAtWork = false));
@@ -44,10 +46,12 @@ export function installWritingWatch(document: Document): void {
 }
 
 function isMeantForLostField(target: Element): boolean {
-  if (!lastKey || Date.now() - lastKey.time > PAUSE_MS) return false;
-  const { field, isLast, isStray } = lastKey;
+  if (!lastKey) return false;
+  const { field, time, isLast, isStray } = lastKey;
+  const isTaken = takenAt >= time;
+  if (Date.now() - (isTaken ? takenAt : time) > PAUSE_MS) return false;
   // A field that was made anew has his words.
-  return isStray || (!field.isConnected && !isLast && !textOf(target).includes(textOf(field)));
+  return isTaken || isStray || (!field.isConnected && !isLast && !textOf(target).includes(textOf(field)));
 }
 
 const textOf = (field: Element): string => ('value' in field ? String(field.value) : '');
@@ -63,4 +67,10 @@ export async function pauseInWriting(): Promise<void> {
     if (left <= 0) return;
     await delay(left);
   }
+}
+
+/** For what then takes the place of his field, or is written in the same one. He may go on before he has seen it. */
+export async function pauseBeforeLoss(): Promise<void> {
+  await pauseInWriting();
+  if (isInHand()) takenAt = Date.now();
 }
