@@ -217,10 +217,10 @@ describe('files', () => {
     expect(toasts()).toEqual(["Otto's model doesn't support plan.pptx", 'This file type is not supported']);
     await pick(
       composer,
-      Array.from({ length: 11 }, (_, place) => new File(['x'], `${place}.txt`)),
+      Array.from({ length: 13 }, (_, place) => new File(['x'], `${place}.txt`)),
     );
     expect(useUploadStore().getChannelUploads('a')).toHaveLength(10);
-    expect(toasts()).toContain('Too many attachments. Maximum 10 attachments per message');
+    expect(toasts().slice(2)).toEqual(['Too many attachments. Maximum 10 attachments per message']);
   });
 
   it('of a kept message come back, and leave with its arrival', async () => {
