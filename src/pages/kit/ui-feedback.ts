@@ -20,6 +20,8 @@ interface Question {
 }
 export interface ConfirmOptions extends Question {
   readonly cancelText?: string;
+  /** What there is to say by now, when that changes while the question is open. */
+  readonly currentMessage?: () => string;
   /** Names a component that is shown in place of the message. */
   readonly contentKey?: 'mandatory-update';
   readonly closable?: boolean;

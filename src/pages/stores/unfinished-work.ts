@@ -15,7 +15,7 @@ const LONGEST_READING_MS = 2_000;
 const READING_PAUSE_MS = 5_000;
 
 /** On other pages nobody hears how the chats go on. */
-const readChats = (): Promise<void> =>
+export const readChats = (): Promise<void> =>
   boundedWait(useLocalCliChatStore().reconcileSnapshot(), LONGEST_READING_MS).catch(() => {});
 
 function unfinishedWork(): string[] {
@@ -44,16 +44,16 @@ function line(key: string, names: readonly string[]): string {
 }
 
 /** What a sign-out would end or remove, a line for each kind. */
-export async function workLostBySignOut(): Promise<string> {
-  await readChats();
-  return [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
-}
+export const workLostBySignOut = (): string => [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
 
 /** Names what the end of the program would cut off. Where there is nothing of that kind, nobody is asked. */
 export async function isEndAgreed(question: { title: string; confirmText: string }): Promise<boolean> {
   await readChats();
-  const message = unfinishedWork().join('\n');
-  return message === '' || uiConfirm({ ...question, message });
+  const currentMessage = (): string => unfinishedWork().join('\n');
+  const message = currentMessage();
+  if (message === '') return true;
+  const readings = setInterval(readChats, READING_PAUSE_MS);
+  return uiConfirm({ ...question, message, currentMessage }).finally(() => clearInterval(readings));
 }
 
 /** The same for a question that stays: whoever sees it can wait until nothing is left. */

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, describe, expect, it, vi } from 'vitest';
+import { nextTick, ref } from 'vue';
 import { uiConfirm, useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
 import { startTestPage } from '#pages/auth/testing.ts';
@@ -9,6 +10,7 @@ import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { useFileDrafts } from '#pages/stores/file-drafts.ts';
 import { useStartupStore } from '#pages/stores/startup.ts';
 import ConfirmDialogShell from './ConfirmDialogShell.vue';
+import GlobalConfirmHost from './GlobalConfirmHost.vue';
 import { hopAt } from './loading-hop.ts';
 import MandatoryUpdateContent from './MandatoryUpdateContent.vue';
 import SplashView from './SplashView.vue';
@@ -187,4 +189,29 @@ it('a dialog that opens below another leaves it the keyboard', async () => {
   expect(document.activeElement).toBe(focused);
   document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }));
   expect([above.emitted('cancel')?.length, below.emitted('cancel')]).toEqual([1, undefined]);
+});
+
+it('a question tells what is true by now, and what was agreed to stands as it was read', async () => {
+  startTestPage();
+  const host = mount(GlobalConfirmHost, {
+    global: { stubs: { ConfirmDialogShell: { props: ['message'], template: '<p>{{ message }}</p>' } } },
+  });
+  const running = ref('a, b');
+  const signedOut = Promise.withResolvers<void>();
+  void uiConfirm({
+    title: '',
+    message: running.value,
+    currentMessage: () => running.value,
+    onConfirm: () => signedOut.promise,
+  });
+  const tellsAfter = async (names: string): Promise<string> => {
+    running.value = names;
+    await nextTick();
+    return host.text();
+  };
+  expect(await tellsAfter('b')).toBe('b');
+  const agreed = useUiFeedbackStore().confirm();
+  expect(await tellsAfter('')).toBe('b');
+  signedOut.resolve();
+  await agreed;
 });

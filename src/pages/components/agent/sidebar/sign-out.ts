@@ -3,15 +3,17 @@ import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { workLostBySignOut } from '#pages/stores/unfinished-work.ts';
+import { readChats, workLostBySignOut } from '#pages/stores/unfinished-work.ts';
 
 /** Asks only when something would be lost. */
 export async function confirmSignOut(): Promise<void> {
-  const message = await workLostBySignOut();
+  await readChats();
+  const message = workLostBySignOut();
   if (message === '') return signOut().catch(() => {});
   await uiConfirm({
     title: translate('profile.logoutConfirm'),
     message,
+    currentMessage: workLostBySignOut,
     confirmText: translate('profile.logoutAction'),
     confirmTone: 'danger',
     onConfirm: signOut,
