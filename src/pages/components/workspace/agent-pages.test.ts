@@ -194,6 +194,23 @@ it('a computer that goes and comes at once is shown as it is, however the answer
   expect(workspace.machines).toEqual([machine('desk')]);
 });
 
+it('an agent that ends a turn while its details are open tells what its session holds by then', async () => {
+  const { service } = await openWorkspace();
+  const agents = useAgentStore();
+  service['GET /api/app/agents/otto'] = () => ({ ...otto, workStatus: 'thinking', sessionContextTokens: 1500 });
+  await agents.fetchAgentDetail('otto', 'w');
+  const panel = mount(AgentDetailsPanel, { props: { visible: true } });
+  const answers = [1500, 3000];
+  service['GET /api/app/agents/otto'] = () => ({
+    ...otto,
+    workStatus: 'idle',
+    sessionContextTokens: answers.shift() ?? 3000,
+  });
+  await agents.fetchAgentDetail('otto', 'w');
+  await flushPromises();
+  expect(panel.text()).toContain('3,000');
+});
+
 it('sizes and ages of memory files are told in the words of the page', () => {
   vi.useFakeTimers({ now: Date.parse('2026-06-03T12:00:00Z') });
   const sizes = [0, 500, 1023, 1536, 1024 ** 2, 10 * 1024 ** 4].map(sizeText);
