@@ -98,10 +98,11 @@ it('lets the agent read what the user has attached, and asks him about everythin
     nativeSessionId,
     options: { claudeSessions },
   });
-  await send(runtime, 'read: /attached/earlier.txt\nread: /attached/now 1.txt\n@"/attached/now 1.txt"');
+  await send(runtime, '/look\nread: /attached/earlier.txt\nread: /attached/now 1.txt\n@"/attached/now 1.txt"');
   await turnEnded();
   expect(prompts.size).toBe(0);
-  await send(runtime, 'read: /attached/other.txt');
+  // What was pasted may name any file.
+  await send(runtime, 'read: /attached/other.txt\n@/attached/other.txt');
   await vi.waitFor(() => expect(prompts.size).toBe(1));
 });
 

@@ -174,12 +174,11 @@ export function claudeUserParts(
       if (isRefusedPicture(block.text)) return [{ type: 'resource', resource: unavailableResource(name, 'file') }];
       const typed = parseCommandTags(block.text, skillNames) ?? rewriteSkillCommand(block.text, skillNames);
       const { text, paths } = splitAttachmentReferences(typed);
-      const files = text === '' || text.startsWith('/') ? paths : [];
-      const found = files.map((path) => resolveResource?.(path, 'file'));
+      const found = paths.map((path) => resolveResource?.(path, 'file'));
       // A message may begin with "@/" and still be one.
-      const isSentence = isAlone && !text && files.length === 1 && !found[0] && /\s/.test(typed.trim());
-      if (files.length === 0 || isSentence) return textParts(typed);
-      const resources = found.map((file, index) => file ?? unavailableResource(files[index]!, 'file'));
+      const isSentence = isAlone && !text && paths.length === 1 && !found[0] && /\s/.test(typed.trim());
+      if (paths.length === 0 || isSentence) return textParts(typed);
+      const resources = found.map((file, index) => file ?? unavailableResource(paths[index]!, 'file'));
       return [...textParts(text), ...resources.map((resource) => ({ type: 'resource' as const, resource }))];
     }
     if (block.type !== 'image') return [];
