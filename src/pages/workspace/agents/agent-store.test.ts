@@ -59,6 +59,8 @@ it('agents are shown as the service has them, ordered about with the newest stam
   // The answer was lost, and what was ordered has been done.
   service.faults.set('POST /api/app/agents/{id}/resume', { ending: 'lose_answer', times: 1 });
   expect(await agents.resumeAgent(shown(), workspaceId)).toMatchObject({ agentId: there!.id });
+  service.faults.set('PUT /api/app/agents/{id}/model', { ending: 'lose_answer', times: 1 });
+  expect(await agents.updateAgentModel(shown(), workspaceId, 'other', null)).toMatchObject({ agentId: there!.id });
   expect(agents.error).toBeNull();
 
   // A second try finds what the first one has made, and the next one makes another.

@@ -246,11 +246,12 @@ export const useAgentStore = defineStore('agent', () => {
       }, refreshAfter(id)),
     );
 
-  /** For a failure that is no refusal: only the answer may have been lost. */
+  /** Only the answer may have been lost. What was sent again then is refused for the stamp that the first time has changed. */
   const unlessDone =
     (agents: Agents, agentId: string, isDone: (agent: CloudAgentDetail) => boolean) =>
     async (failure: unknown): Promise<CloudAgentDetail & PlacementOperationResult> => {
-      const stored = isRefusal(failure) ? null : await agents.readDetail(agentId).catch(() => null);
+      const isRefused = isRefusal(failure) && storeErrorOf(failure).code !== staleStamp;
+      const stored = isRefused ? null : await agents.readDetail(agentId).catch(() => null);
       if (!stored || !isDone(stored)) throw failure;
       return { ...stored, agentId };
     };
