@@ -101,6 +101,10 @@ describe('a call', () => {
     requests.length = 0;
     expect(await apiClient.post('/notes', {}, { isRepeatable: true })).toEqual({ isSaved: true });
     requests.length = 0;
+    service['DELETE /api/app/notes'] = () => (requests.length === 1 ? loseFirst() : reply(404));
+    expect(await apiClient.delete('/notes')).toBeUndefined();
+    await expect(apiClient.delete('/notes')).rejects.toMatchObject({ status: 404 });
+    requests.length = 0;
     await expect(apiClient.post('/notes', {})).rejects.toMatchObject({ status: 0 });
     expect(requests).toHaveLength(1);
   });

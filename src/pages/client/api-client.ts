@@ -123,10 +123,12 @@ async function send(
   const ask = (): Promise<Response> => (isRepeatable ? fetchInTime(url, request, readLimit) : fetch(url, request));
   const mayHaveChanged = method === 'PUT' || method === 'DELETE' || (method === 'POST' && isRepeatable);
   return ask()
-    .catch((error: unknown) => {
+    .catch(async (error: unknown) => {
       // Only the answer may have been lost, and whoever is told of a failure takes the change for undone.
-      if (mayHaveChanged && error instanceof TypeError) return ask();
-      throw error;
+      if (!mayHaveChanged || !(error instanceof TypeError)) throw error;
+      const answer = await ask();
+      // The first time has deleted it.
+      return method === 'DELETE' && answer.status === 404 ? new Response() : answer;
     })
     .catch(failTransport);
 }
