@@ -1,7 +1,6 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
-import { afterEach, expect, it } from 'vitest';
-import { delay } from '#app-shared/base/clock.ts';
+import { afterEach, expect, it, vi } from 'vitest';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { errorResult, succeeded, type RuntimeSnapshot } from '#shared-types/local-cli-chat/codecs.ts';
 import { startChatPage } from '#pages/local-cli-chat/testing/chat-page.ts';
@@ -46,11 +45,12 @@ it('a press on a question that is answered elsewhere right then does not answer 
   const panel = mount(AgentQuestion, { props: { runtime: runtime('a') } });
   await expect.poll(() => panel.find('button').exists()).toBe(true);
 
+  vi.useFakeTimers({ toFake: ['Date'] });
   await panel.setProps({ runtime: runtime() });
   await panel.setProps({ runtime: runtime('b', 'c') });
   await panel.get('button').trigger('click');
   expect(asked).toEqual([]);
-  await delay(550);
+  vi.advanceTimersByTime(550);
   await panel.get('button').trigger('click');
   await panel.setProps({ runtime: runtime('c') });
   await panel.get('button').trigger('click');
