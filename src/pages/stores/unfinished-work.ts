@@ -2,7 +2,7 @@
 import { computed, onScopeDispose, watch, type ComputedRef } from 'vue';
 import { boundedWait } from '#app-shared/base/clock.ts';
 import { cutGraphemes } from '#app-shared/base/text.ts';
-import { uiConfirm, useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
+import { uiConfirm, useUiFeedbackStore, type ConfirmOptions } from '#pages/kit/ui-feedback.ts';
 import { until } from '#pages/kit/until.ts';
 import { useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
@@ -15,7 +15,7 @@ const LONGEST_READING_MS = 2_000;
 const READING_PAUSE_MS = 5_000;
 
 /** On other pages nobody hears how the chats go on. */
-export const readChats = (): Promise<void> =>
+const readChats = (): Promise<void> =>
   boundedWait(useLocalCliChatStore().reconcileSnapshot(), LONGEST_READING_MS).catch(() => {});
 
 function unfinishedWork(): string[] {
@@ -43,18 +43,24 @@ function line(key: string, names: readonly string[]): string {
   return shown.length > 0 ? translate(`unfinishedWork.${key}`, { names: shown.join(', ') }) : '';
 }
 
-/** What a sign-out would end or remove, a line for each kind. */
-export const workLostBySignOut = (): string => [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n');
-
-/** Names what the end of the program would cut off. Where there is nothing of that kind, nobody is asked. */
-export async function isEndAgreed(question: { title: string; confirmText: string }): Promise<boolean> {
+/** Does what the question is about; first it names what that would cut off, as long as there is something. */
+async function confirmLoss(currentMessage: () => string, question: ConfirmOptions): Promise<boolean> {
   await readChats();
-  const currentMessage = (): string => unfinishedWork().join('\n');
   const message = currentMessage();
-  if (message === '') return true;
+  if (message === '') {
+    await question.onConfirm?.();
+    return true;
+  }
   const readings = setInterval(readChats, READING_PAUSE_MS);
   return uiConfirm({ ...question, message, currentMessage }).finally(() => clearInterval(readings));
 }
+
+/** A line for each kind of what it would end or remove. */
+export const confirmLossBySignOut = (question: ConfirmOptions): Promise<boolean> =>
+  confirmLoss(() => [...unfinishedWork(), unsentTexts()].filter(Boolean).join('\n'), question);
+
+export const isEndAgreed = (question: ConfirmOptions): Promise<boolean> =>
+  confirmLoss(() => unfinishedWork().join('\n'), question);
 
 /** The same for a question that stays: whoever sees it can wait until nothing is left. */
 export function useUnfinishedWork(): ComputedRef<string[]> {

@@ -1,23 +1,19 @@
 import { useAuthStore, wordsOf } from '#pages/auth/index.ts';
-import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
+import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useAccountSelfServiceStore } from '#pages/stores/account/account-self-service.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
-import { readChats, workLostBySignOut } from '#pages/stores/unfinished-work.ts';
+import { confirmLossBySignOut } from '#pages/stores/unfinished-work.ts';
 
 /** Asks only when something would be lost. */
 export async function confirmSignOut(): Promise<void> {
-  await readChats();
-  const message = workLostBySignOut();
-  if (message === '') return signOut().catch(() => {});
-  await uiConfirm({
+  const question = {
     title: translate('profile.logoutConfirm'),
-    message,
-    currentMessage: workLostBySignOut,
     confirmText: translate('profile.logoutAction'),
     confirmTone: 'danger',
     onConfirm: signOut,
-  });
+  } as const;
+  await confirmLossBySignOut(question).catch(() => {});
 }
 
 async function signOut(): Promise<void> {
