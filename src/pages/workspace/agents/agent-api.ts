@@ -1,4 +1,5 @@
 import { apiClient } from '#pages/client/index.ts';
+import { answeredInTime } from '#pages/client/service-answers.ts';
 import type {
   AgentListQuery,
   AgentMemoryFiles,
@@ -91,6 +92,6 @@ export const agentsApi = {
     apiClient.post(pathOf('agents', agentId, 'session-rotation'), order),
   cancelSessionRotation: (agentId: string, workspaceId: string) =>
     apiClient.delete(pathOf('agents', agentId, 'session-rotation'), { params: { workspaceId } }),
-  abortTurn: (agentId: string) =>
-    apiClient.post(pathOf('agents', agentId, 'abort-turn'), undefined, { isRepeatable: true }),
+  /** Never sent again: the agent may be at its next turn by then. */
+  abortTurn: (agentId: string) => answeredInTime(apiClient.post(pathOf('agents', agentId, 'abort-turn'))),
 };

@@ -63,6 +63,10 @@ it('agents are shown as the service has them, ordered about with the newest stam
   expect(await agents.updateAgentModel(shown(), workspaceId, 'other', null)).toMatchObject({ agentId: there!.id });
   expect(agents.error).toBeNull();
 
+  // Sent again it could cut off the next turn.
+  service.faults.set('POST /api/app/agents/{id}/abort-turn', { ending: 'lose_answer', times: 1 });
+  await expect(agents.abortTurn(there!.id)).rejects.toMatchObject({ status: 0 });
+
   // A second try finds what the first one has made, and the next one makes another.
   service.faults.set('POST /api/app/agents', { ending: 'lose_answer', times: 1 });
   const twin = { workspaceId, name: 'Twin', description: null, vendorType: 'codex', machineId: '' } as const;
