@@ -376,19 +376,24 @@ describe('a dialog', () => {
 
   it('that closes under the hands of somebody who writes leaves the end of his words without effect', async () => {
     installWritingWatch(document);
-    const send = vi.fn();
+    const heard: string[] = [];
     const composer = document.body.appendChild(document.createElement('textarea'));
-    composer.addEventListener('keydown', ({ key }) => key === 'Enter' && send());
+    composer.addEventListener(
+      'keydown',
+      ({ key, shiftKey }) => key === 'Enter' && heard.push(shiftKey ? 'next line' : 'send'),
+    );
     const answer = document.body.appendChild(document.createElement('input'));
     answer.focus();
     answer.value = 'Pumpk';
     await press('k');
     answer.remove();
     composer.focus();
-    for (const key of ['i', 'n', 'Enter']) await press(key);
-    expect(send).not.toHaveBeenCalled();
+    await press('i');
+    await press('Enter', { shiftKey: true });
+    for (const key of ['n', 'Enter']) await press(key);
+    expect(heard).toEqual(['next line']);
     await press('Enter');
-    expect(send).toHaveBeenCalledOnce();
+    expect(heard).toEqual(['next line', 'send']);
   });
 
   it('stays when a text of it is marked up to beyond its edge', async () => {

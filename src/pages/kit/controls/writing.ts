@@ -29,13 +29,15 @@ export function installWritingWatch(document: Document): void {
     if (!(target instanceof Element)) return;
     const isText = target.matches(TEXT_FIELDS);
     const isStray = isMeantForLostField(target);
-    const isPress = key === 'Enter' || (key === ' ' && !isText);
+    // With Shift a text goes on in the next line.
+    const isEnter = key === 'Enter' && !(isText && event.shiftKey);
+    const isPress = isEnter || (key === ' ' && !isText);
     if (isStray && isPress && !isForInputMethod(event)) {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
     // Whoever presses Enter once more means it.
-    const isLast = key === 'Enter' || key === 'Tab' || event.ctrlKey || event.metaKey;
+    const isLast = isEnter || key === 'Tab' || event.ctrlKey || event.metaKey;
     const goesOn = key !== 'Escape' && (isStray ? !isLast : isText);
     lastKey = goesOn ? { field: target, time: Date.now(), isLast, isStray } : undefined;
     isKeyAtWork = true;
