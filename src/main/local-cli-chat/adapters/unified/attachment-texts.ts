@@ -34,6 +34,9 @@ export function parseAttachmentReference(text: string): string | undefined {
   return path && /^(?:\/|[a-z]:[\\/]|\\\\)/i.test(path) ? path : undefined;
 }
 
+/** Whether Claude Code takes the text for a command. It may begin with a path, too. */
+export const callsCommand = (text: string): boolean => /^\/[^\s/]+(?!\S)/.test(text);
+
 /**
  * Several files stand below each other, or below the command that they were handed over with. Below other words they are
  * part of what the user has written, or of what he has pasted.
@@ -41,7 +44,7 @@ export function parseAttachmentReference(text: string): string | undefined {
 export function splitAttachmentReferences(text: string): { text: string; paths: string[] } {
   const lines = text.split('\n');
   const end = lines.findLastIndex((line) => !parseAttachmentReference(line)) + 1;
-  if (end > 0 && !text.startsWith('/')) return { text, paths: [] };
+  if (end > 0 && !callsCommand(text)) return { text, paths: [] };
   const paths = lines.slice(end).flatMap((line) => parseAttachmentReference(line) ?? []);
   return { text: lines.slice(0, end).join('\n'), paths };
 }

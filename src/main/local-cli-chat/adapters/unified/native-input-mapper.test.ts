@@ -128,5 +128,6 @@ test('attachments are found again in what the agents have stored', () => {
     undefined,
   ]);
   expect(splitAttachmentReferences('/review it\n@/a\n@"/b c"')).toEqual({ text: '/review it', paths: ['/a', '/b c'] });
-  expect(splitAttachmentReferences('Pasted\n@/a')).toEqual({ text: 'Pasted\n@/a', paths: [] });
+  for (const text of ['Pasted\n@/a', '/home/ann is full\n@/a'])
+    expect(splitAttachmentReferences(text)).toEqual({ text, paths: [] });
 });

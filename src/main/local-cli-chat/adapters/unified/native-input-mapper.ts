@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { errorResult, type ResultEnvelope, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import type { MessagePart } from '#shared-types/local-cli-chat/messages.ts';
 import type { SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
-import { formatAttachmentPathMarker, formatAttachmentReference } from './attachment-texts.ts';
+import { callsCommand, formatAttachmentPathMarker, formatAttachmentReference } from './attachment-texts.ts';
 
 export type ClaudeInputBlock =
   { type: 'text'; text: string } | { type: 'image'; source: { type: 'base64'; media_type: string; data: string } };
@@ -123,7 +123,7 @@ function forClaude(parts: ResolvedPart[]): ResolvedPart[] {
     .filter(isOpenedByClaude)
     .map(({ canonicalPath }) => formatAttachmentReference(canonicalPath));
   const others = parts.filter((part) => typeof part !== 'string' && !isOpenedByClaude(part));
-  if (/^\/[^\s/]+(?!\S)/.test(texts[0] ?? '')) return [...others, [...texts, ...references].join('\n')];
+  if (callsCommand(texts[0] ?? '')) return [...others, [...texts, ...references].join('\n')];
   return references.length > 0 ? [...texts, ...others, references.join('\n')] : [...others, ...texts];
 }
 
