@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { systemClock } from '#app-shared/base/clock.ts';
 import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
+import { folderLooks } from '../../kit/folder-looks.ts';
 import type { CredentialRoute } from '../credential-resolution/index.ts';
 import {
   computeSessionHash,
@@ -26,7 +27,7 @@ export class CompositeNativeLaunch implements NativeLaunchPort {
 
   /** The callbacks of the request may be called before the answer. */
   async launch(request: NativeLaunchRequest): Promise<NativeRuntimeHandle> {
-    const { vendorType, operation, persistenceMode, diagnosticId, credentialSnapshot } = request;
+    const { vendorType, operation, persistenceMode, workingDirectory, diagnosticId, credentialSnapshot } = request;
     const { diagnostics: sink = noopLocalCliDiagnostics, clock = systemClock } = this.#options;
     const diagnostics = diagnosticsForPersistence(sink, persistenceMode);
     const start = clock.now();
@@ -44,7 +45,14 @@ export class CompositeNativeLaunch implements NativeLaunchPort {
         clock,
       });
       const launchAgent = vendorType === 'codex' ? launchCodex : launchClaude;
-      const runtime = await launchAgent(request, this.#options, output, evidence);
+      const runtime = await launchAgent(request, this.#options, output, evidence).catch(async (error: unknown) => {
+        // The system calls a folder that has gone a program that is missing.
+        if ((await folderLooks.find(workingDirectory)) !== false) throw error;
+        throw new LocalCliOperationError('process', 'working_directory_missing', {
+          stage: 'process_start',
+          vendorType,
+        });
+      });
       diagnostics.emit({
         level: 'info',
         event: 'process.launch.completed',

@@ -194,6 +194,9 @@ it('fails in words of its own and disposes the credential', async () => {
   ).toMatchObject({
     errorInfo: { code: 'process_spawn_failed', retryable: true, details: 'The key is [REDACTED], keep it.' },
   });
+  expect(await failure({ workingDirectory: join(folder, 'gone') })).toMatchObject({
+    errorInfo: { code: 'working_directory_missing', stage: 'process_start' },
+  });
   expect(
     await failure({ options: { loadClaudeSkillDisplayNames: () => Promise.reject(new Error('x')) } }),
   ).toMatchObject({ errorInfo: { code: 'managed_configuration_failed', stage: 'configuration' } });

@@ -207,6 +207,7 @@ it.each<[string, World, object]>([
     { executablePath: undefined },
     { code: 'process_spawn_failed', context: { internalReason: 'vendor_unavailable' } },
   ],
+  ['its folder has gone', { workingDirectory: '/gone' }, { code: 'working_directory_missing', stage: 'process_start' }],
   ['Codex crashes', { faults: ['crash_at_start'] }, { code: 'process_spawn_failed', retryable: true }],
   [
     'Codex hangs',
