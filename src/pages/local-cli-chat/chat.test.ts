@@ -613,6 +613,24 @@ describe('sending', () => {
     expect(chat.activeEditor.value.composerCommand).toBeUndefined();
   });
 
+  test('a command stays picked when the agent tells of others and still has it', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('starting').ref;
+    const { chat } = await open(host);
+    await chat.selectSession({ session });
+    const command = { commandId: '1', label: 'x', invocation: '/x', source: 'claude_skill' } as const;
+    const tell = (): void => host.emit({ type: 'composer_commands.changed', cacheKey: 'claude_code:1', session });
+    chat.selectComposerCommand(command);
+    host.answers.listComposerCommands = () => succeeded([{ ...command, commandId: '2' }]);
+    tell();
+    await expect.poll(() => chat.activeEditor.value.composerCommand?.commandId).toBe('2');
+    expect(chat.activeEditor.value).toEqual(expect.not.objectContaining({ staleComposerCommandInvocation: '/x' }));
+    host.answers.listComposerCommands = () => succeeded([]);
+    tell();
+    await settled();
+    expect(chat.activeEditor.value).toMatchObject({ text: '/x ', staleComposerCommandInvocation: '/x' });
+  });
+
   test.for([true, false])(
     'what the agent refuses returns once, and can be sent again (first message: %s)',
     async (isFirst) => {

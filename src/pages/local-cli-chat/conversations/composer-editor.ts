@@ -98,6 +98,12 @@ export function markComposerCommandStale(editor: ComposerEditor): ComposerEditor
   return composerCommand ? { ...content, staleComposerCommandInvocation: composerCommand.invocation } : editor;
 }
 
+/** The agent still has it, under another id. */
+export function renewStaleCommand(editor: ComposerEditor, composerCommand: ComposerCommand): ComposerEditor {
+  if (editor.staleComposerCommandInvocation !== composerCommand.invocation) return editor;
+  return { ...omit(withoutError(editor), 'staleComposerCommandInvocation'), composerCommand };
+}
+
 // ---- Content that comes back ----
 
 export const isEmptyEditor = ({ text, pendingFiles, resources }: ComposerEditor): boolean =>
