@@ -193,8 +193,11 @@ test('sessions are renamed, pinned, forked, deleted, archived and brought back',
 
   await workbench.session('Parser').click();
   await workbench.waitForAnswer('It is ready.');
+  // Whatever he had pressed before, he writes in the fork at once.
+  await workbench.part('localCliDraftComposer-add').focus();
   await workbench.turns.first().getByRole('button', { name: 'Create new session from this response' }).click();
   await page.getByRole('heading', { name: 'Parser (fork)' }).waitFor();
+  await page.locator('[data-skin-id="localCliDraftComposer-input"]:focus').waitFor();
   await workbench.send('say: Only in the fork.');
   await workbench.waitForAnswer('Only in the fork.');
   expect(await workbench.turns.count()).toBe(2);
