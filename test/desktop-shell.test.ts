@@ -319,7 +319,8 @@ test('a lost page and a lost browser come back in the same window', async () => 
   // The browser would let the second one wait for a minute.
   for (const word of ['noted-first', 'noted-next']) {
     await run(`localStorage.setItem('word', '${word}')`);
-    const isWritten = () => spawnSync('grep', ['-rqaF', word, folder]).status === 0;
+    // The copy that stands beside the storage has it earlier.
+    const isWritten = () => spawnSync('grep', ['-rqaF', '--exclude=page-storage.json*', word, folder]).status === 0;
     await expect.poll(isWritten).toBe(true);
   }
   await window.setBounds({ x: 300, y: 200, width: 650, height: 450 });
