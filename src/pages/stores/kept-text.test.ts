@@ -86,6 +86,20 @@ it('what is kept again before the texts of the last page were read stands there 
   expect([...kept.texts.values()]).toEqual(['queued', 'before\n\nnow']);
 });
 
+it('what returns right after it has gone from elsewhere is written at once: the program may be ending', async () => {
+  const written: string[] = [];
+  const kept = await startPage(async ({ text }) => void written.push(text));
+  kept.keep('chat:waiting', 'Later');
+  await vi.waitFor(() => expect(written.at(-1)).toContain('Later'));
+  vi.useFakeTimers();
+  kept.keep('chat:waiting', '');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(written.at(-1)).not.toContain('Later');
+  kept.keep('chat:one', 'Later');
+  await vi.advanceTimersByTimeAsync(1);
+  expect(written.at(-1)).toContain('Later');
+});
+
 it('what a full disk has not taken is written again', async () => {
   const write = vi.fn(async () => {});
   const kept = await startPage(write);

@@ -43,10 +43,13 @@ export const useKeptTextStore = defineStore('keptText', () => {
 
   /** An empty text needs no keeping. */
   function keep(address: string, text: string): void {
-    if ((texts.get(address) ?? '') === text) return;
+    const before = texts.get(address) ?? '';
+    if (before === text) return;
     if (text === '') texts.delete(address);
     else texts.set(address, text);
-    (isOfFile(address) ? ofFiles : ofOthers).change(text === '');
+    // At a quit, what has waited comes back whole right after it has gone from where it was.
+    const isWhole = before === '' && text.length > 1;
+    (isOfFile(address) ? ofFiles : ofOthers).change(text === '' || isWhole);
   }
 
   function keepFiles(address: string, kept: readonly KeptFile[]): void {
@@ -116,11 +119,11 @@ function createRecord(kind: string, textsNow: () => Texts, reader: () => string 
   /** The browser has a text of which the host had not heard. */
   let isHeld = false;
 
-  function change(isRemoval: boolean): void {
-    if (isRemoval) clearTimeout(writing);
+  function change(isUrgent: boolean): void {
+    if (isUrgent) clearTimeout(writing);
     else if (writing !== undefined) return;
     const pause = WRITE_PAUSE_MS * Math.max(1, length / LETTERS_PER_PAUSE);
-    writing = setTimeout(write, isRemoval ? 0 : writtenAt + pause - performance.now());
+    writing = setTimeout(write, isUrgent ? 0 : writtenAt + pause - performance.now());
   }
 
   function write(): void {
