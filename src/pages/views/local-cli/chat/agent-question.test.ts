@@ -45,12 +45,13 @@ it('a press on a question that is answered elsewhere right then does not answer 
   const panel = mount(AgentQuestion, { props: { runtime: runtime('a') } });
   await expect.poll(() => panel.find('button').exists()).toBe(true);
 
-  vi.useFakeTimers({ toFake: ['Date'] });
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   await panel.setProps({ runtime: runtime() });
   await panel.setProps({ runtime: runtime('b', 'c') });
   await panel.get('button').trigger('click');
   expect(asked).toEqual([]);
   vi.advanceTimersByTime(550);
+  await panel.vm.$nextTick();
   await panel.get('button').trigger('click');
   await panel.setProps({ runtime: runtime('c') });
   await panel.get('button').trigger('click');
