@@ -242,7 +242,7 @@ export class LocalResourceRegistry {
       const record = this.#table.getOwned(owner, resourceId);
       if (!record || !mayEnter(record, target)) return invalidResource();
       const found = await refresh(record);
-      if (typeof found === 'string') return stateFailure(found);
+      if (typeof found === 'string') return stateFailure(found, { details: record.descriptor.name });
       admitted.push(found);
     }
     return succeeded(admitted);
@@ -522,8 +522,8 @@ const pictureFolder = (storage: string, digest: string): string => join(storage,
 
 const invalidResource = (): FailedResult => errorResult('invalid_local_resource');
 
-const stateFailure = (reason: StateReason): FailedResult =>
-  errorResult(`local_resource_${reason}`, undefined, reason === 'denied' ? 'permission' : 'protocol');
+const stateFailure = (reason: StateReason, extra?: { details: string }): FailedResult =>
+  errorResult(`local_resource_${reason}`, undefined, reason === 'denied' ? 'permission' : 'protocol', false, extra);
 
 const nameOf = (source: { path: string } | { name: string }): string =>
   'name' in source ? source.name : basename(source.path);

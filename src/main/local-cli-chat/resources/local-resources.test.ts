@@ -89,7 +89,9 @@ describe('files for messages', () => {
     expect(codeOf(await resolve({ session: otherSession }))).toBe('invalid_local_resource');
 
     await rm(join(folder, 'a.PNG'));
-    expect(codeOf(await resolve({ session }))).toBe('local_resource_missing');
+    // Several may be attached.
+    const missing = { code: 'local_resource_missing', details: 'a.PNG' };
+    expect(await resolve({ session })).toMatchObject({ error: missing });
     await symlink('/etc/hostname', join(folder, 'a.PNG'));
     expect(codeOf(await resolve({ session }))).toBe('local_resource_changed');
   });
