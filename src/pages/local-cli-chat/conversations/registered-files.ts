@@ -16,7 +16,7 @@ const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
 const filesBefore = new Map<string, PendingFile>();
 onAccountEnd(() => filesBefore.clear());
 
-const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
+export const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
   fileOf.get(resource) ?? filesBefore.get(resource.resourceId) ?? filesBefore.get(resource.name);
 
 /** The content with a handle in the place of each file. One that is given back brings its handles along. */

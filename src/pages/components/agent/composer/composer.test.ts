@@ -275,6 +275,18 @@ describe('files', () => {
     expect(arrived()).toEqual(['without the report']);
   });
 
+  it('show their pictures also when their message comes back', async () => {
+    const { host, composer, press, write, chat } = await openComposer();
+    host.answers.submitMessage = () => errorResult('local_resource_missing');
+    await composer.get('textarea').trigger('paste', {
+      clipboardData: { files: [new File(['x'], 'image.png')], getData: () => '' },
+    });
+    await write('look');
+    await press('Enter');
+    expect(chat.activeEditor).toMatchObject({ text: 'look', resources: [{ name: 'image.png' }], pendingFiles: [] });
+    expect(composer.get('img').attributes('alt')).toBe('image.png');
+  });
+
   it.each([
     ['the cells of a spreadsheet, which come with a picture of them', '<table><tr><td>Costs</td></tr></table>', 0],
     ['a picture that comes with its address', '<img src="https://example.com/shot.png">', 1],
