@@ -56,12 +56,11 @@ export function createSessionHooks(options: SessionHooksOptions) {
         return;
       }
       const owned = { session, workingDirectory, ...(projectRoot !== undefined && { projectRoot }) };
-      try {
-        await ownership.upsert(accountId, owned);
-      } finally {
-        // It has begun, whatever could be written down.
-        publishIndex(await index.projectAcceptedSession(accountId, listed));
-      }
+      // It has begun, whatever can be written down, and may be over before that: what no list knows counts as deleted.
+      await Promise.all([
+        index.projectAcceptedSession(accountId, listed).then(publishIndex),
+        ownership.upsert(accountId, owned),
+      ]);
       await rememberSelection(session, selection);
     },
 
