@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, mount } from '@vue/test-utils';
 import { createPinia, setActivePinia } from 'pinia';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/codecs.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import LocalCliInteractionPanel from './LocalCliInteractionPanel.vue';
@@ -140,4 +140,10 @@ test('nothing of a command is hidden, and a change is shown before it is allowed
   expect(change.panel.get('.ui-diff').text()).toMatch(/-one.*\+two/s);
   const tool = open({ ...permission, subject: 'tool', toolName: 'Fetch', input: '{"url":"http://a"}' });
   expect(tool.panel.get('pre').text()).toBe('{"url":"http://a"}');
+});
+
+test('a plan is laid out like an answer', async () => {
+  const prompt = '# Plan\n\n1. **Look**';
+  const { panel } = open({ ...common, kind: 'confirmation', subject: 'plan_exit', title: '', prompt });
+  await vi.waitFor(() => expect(panel.get('li strong').text()).toBe('Look'), 60_000);
 });
