@@ -5,6 +5,7 @@ import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { provideAccountServices } from '#pages/stores/billing/account-services.ts';
 import type { RevealedCredential } from '#pages/stores/billing/subscription-api.ts';
 import { subscriptionHub } from '#pages/stores/billing/subscription-hub.ts';
+import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { claudeLines, codexLine } from './shell-lines.ts';
 import { timeLeft } from './subscription-facts.ts';
 import SubscriptionView from './SubscriptionView.vue';
@@ -68,6 +69,18 @@ it.each([
 it('the price of a month is that of a month, in its currency', async () => {
   const { view } = await open();
   expect(view.get('dl').text()).toContain('€46.00/mo');
+});
+
+it('nobody is asked whether to keep a plan that has been cancelled meanwhile', async () => {
+  const { view, service } = await open();
+  const isAsked = () => document.querySelector('[role=dialog]')?.textContent.includes('Keep my plan') ?? false;
+  const cancel = view.findAll('button').find((button) => button.text() === 'Cancel Subscription')!;
+  await cancel.trigger('click');
+  expect(isAsked()).toBe(true);
+  service['GET /api/app/subscription/current'] = () => ({ ...active, status: 'cancelled' });
+  await useSubscriptionStore().fetchCurrentSubscription();
+  await flushPromises();
+  expect(isAsked()).toBe(false);
 });
 
 it('a new subscription shows its key; a page that was left while it loaded fetches none', async () => {
