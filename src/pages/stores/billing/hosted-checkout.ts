@@ -104,7 +104,7 @@ export function createHostedCheckout<Plan extends Offer>(ports: CheckoutPorts<Pl
   /** Who leaves and buys again before the service has answered gets the same page. */
   const creations = new SingleFlight<string, CheckoutSession>();
   async function createPage(plan: Plan): Promise<PaymentPage<Plan>> {
-    const session = await answeredInTime(creations.run(plan.planType, () => ports.createSession(plan.planType)));
+    const session = await creations.run(plan.planType, () => answeredInTime(ports.createSession(plan.planType)));
     return { plan, session, end: Date.parse(session.expiresAt) || Date.now() + usualLifetime };
   }
 
