@@ -102,6 +102,8 @@ test('an agent works on a project, asks, and shows what it has done', async () =
     await workbench.part('localCliSessionActions-summary').click();
     await workbench.part('localCliSessionSummaryPopover-row', { hasText: row }).click();
     await workbench.part('localCliSessionDetailPanel-root', { hasText: shown }).waitFor();
+    // The row that was pressed has gone.
+    await page.locator('[data-skin-id="localCliChatView-pane"]:focus-within').waitFor();
     await workbench.part('localCliSessionDetailPanel-close').click();
   }
 });
