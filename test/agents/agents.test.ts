@@ -158,6 +158,16 @@ test('what was said in a terminal meanwhile is known to the next message', async
   expect(JSON.stringify(asked.body)).toContain('say: Between.');
 });
 
+test('a typed /effort counts for the next message', async () => {
+  const { send } = startHost('messages');
+  const { session, ended } = await send('say: One.');
+  await ended();
+  await (await send('/effort high', session)).ended();
+  await (await send('say: With effort.', session)).ended();
+  const asked = models.requests.findLast(({ body }) => JSON.stringify(body ?? '').includes('say: With effort.'))!;
+  expect(asked.body).toMatchObject({ output_config: { effort: 'high' } });
+});
+
 test('six idle sessions leave five processes', async () => {
   const { send } = startHost('messages');
   const first = await send('say: One.');

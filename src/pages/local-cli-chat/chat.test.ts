@@ -1291,6 +1291,29 @@ describe('models and permissions', () => {
     expect(chat.activeExecutionSelection.value.status).toBe('resolved');
   });
 
+  test.each([
+    ['/effort high', [{ ...selection, requestedReasoningEffort: 'high' }]],
+    ['/effort most', []],
+    ['/model other', [{ ...selection, modelId: 'other' }]],
+  ])('the choice follows what is typed: %s', async (command, expected) => {
+    const host = new FakeHost();
+    const known = host.addSession('1');
+    known.selection = { ...selection, vendorType: 'claude_code', catalogRevision: 1 };
+    const models = ['model', 'other'].map((modelId) => ({ modelId, reasoningEfforts: ['medium', 'high'] }));
+    const suppliers = [{ supplierId: 'supplier', availableVendorTypes: ['claude_code'], models }];
+    const snapshot = { catalogRevision: 1, suppliers } as unknown as ModelCatalogSnapshot;
+    const choices: object[] = [];
+    host.answers.changeExecutionSelection = (choice) => {
+      choices.push(choice);
+      return succeeded(undefined);
+    };
+    await open(host, { catalog: { ...quietPorts(host).catalog, snapshot } });
+    host.submit(known, 'o1', text(command));
+    host.finish(known);
+    await settled();
+    expect(choices).toMatchObject(expected);
+  });
+
   test('a model that leaves the catalog stays named', async () => {
     const host = new FakeHost();
     const known = host.addSession('1');

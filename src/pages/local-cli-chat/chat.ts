@@ -241,22 +241,27 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       outcomes.dropCancelled(previous, next);
     if (hasEnded || (isOther && (missed || wasRunning))) histories.of(session).outdate();
     else return;
-    if (hasEnded && next) followTypedModel(next);
+    if (hasEnded && next) followTypedChoice(next);
     if (isOnScreen(session)) void lookAtShown({ force: true });
     // An agent that has answered may not have been able to store the question.
     else if (conversations.ofSession(session).unstored.size > 0) void histories.open(session);
     if (wasRunning) void reloadIndexViews();
   }
 
-  /** The agent obeys "/model …" by itself: what is chosen here has to follow. */
-  function followTypedModel({ session, currentTurn, selection }: RuntimeSnapshot): void {
+  /** The agent obeys "/model …" and "/effort …" by itself: what is chosen here has to follow. */
+  function followTypedChoice({ session, currentTurn, selection }: RuntimeSnapshot): void {
     const text = currentTurn ? userMessagesOf(currentTurn).map(userTextOf).join('') : '';
-    const [, modelId] = /^\/model\s+(\S+)\s*$/.exec(text) ?? [];
-    if (!modelId || !selection || selection.modelId === modelId) return;
-    const { supplierId } = selection;
-    const supplier = selections.stateOf(session).suppliers.find((other) => other.supplierId === supplierId);
-    const isOffered = supplier?.compatibleModelIds.includes(modelId);
-    if (isOffered) void selections.changeExecutionSelection(session, { supplierId, modelId });
+    const [, command, value = ''] = /^\/(model|effort)\s+(\S+)\s*$/.exec(text) ?? [];
+    if (!command || !selection) return;
+    const { supplierId, modelId, requestedReasoningEffort } = selection;
+    if (value === (command === 'model' ? modelId : requestedReasoningEffort)) return;
+    const supplier = selections.modelCatalogSuppliers.value.find((other) => other.supplierId === supplierId);
+    const modelOf = (id: string) => supplier?.models.find((other) => other.modelId === id);
+    if (command === 'model' && modelOf(value)) {
+      void selections.changeExecutionSelection(session, { supplierId, modelId: value });
+    } else if (command === 'effort' && modelOf(modelId)?.reasoningEfforts.includes(value)) {
+      void selections.changeExecutionSelection(session, { supplierId, modelId, requestedReasoningEffort: value });
+    }
   }
 
   async function reloadIndexViews(): Promise<void> {

@@ -177,7 +177,7 @@ export class ClaudeRuntime implements NativeRuntimeHandle {
       throw new Error('provider_unavailable');
     }
     await this.#applyPermissionMode(mode);
-    await this.#claude.ensureRouteSettings();
+    await this.#claude.ensureRouteSettings(input.content);
     // Last of all: Claude Code may begin a turn while it is asked for anything.
     await this.#ownTurns.begun(turnRuns);
     if (turnRuns()) return undefined;

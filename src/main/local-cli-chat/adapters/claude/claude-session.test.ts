@@ -83,8 +83,9 @@ async function startReady(world?: World) {
   const session = await started.creation;
   open.push(session);
   const send = async (text: string) => {
-    await session.ensureRouteSettings();
-    return session.sendNative({ operationId: 'o1', content: [{ type: 'text', text }] });
+    const content = [{ type: 'text', text }];
+    await session.ensureRouteSettings(content);
+    return session.sendNative({ operationId: 'o1', content });
   };
   /** The id of the question that the agent asks. */
   const nextQuestion = async (): Promise<string> => {

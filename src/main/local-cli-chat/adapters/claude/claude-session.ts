@@ -44,6 +44,7 @@ import {
   isModelOrEffortCommand,
   routeSettingsConfirmed,
   type SettingsAnswer,
+  withFreeEffort,
 } from './route-settings.ts';
 
 export interface ClaudeSessionOptions
@@ -65,6 +66,9 @@ const confirmation = (of: string) => ({
   timeout: `${of}_confirmation_timeout`,
   mismatch: `${of}_confirmation_mismatch`,
 });
+
+const changesModelOrEffort = (content: readonly object[]): boolean =>
+  content.some((block) => isModelOrEffortCommand(textIn(objectIn(block).text) ?? ''));
 
 async function hasChosenRetention(): Promise<boolean> {
   const settings = await readFile(join(homedir(), '.claude', 'settings.json'), 'utf8').catch(() => '');
@@ -178,9 +182,7 @@ export class ClaudeSession {
         parent_tool_use_id: null,
         uuid,
       });
-      this.#nativeSelectionNeedsRefresh ||= content.some((block) =>
-        isModelOrEffortCommand(textIn(objectIn(block).text) ?? ''),
-      );
+      this.#nativeSelectionNeedsRefresh ||= changesModelOrEffort(content);
       this.#connection.deliver({ type: 'input.accepted', operationId, turnId: uuid });
       return { outboundUuid: uuid };
     } finally {
@@ -228,13 +230,14 @@ export class ClaudeSession {
   }
 
   /** Before a message: the user's own settings or commands may have changed the route. */
-  async ensureRouteSettings(): Promise<void> {
+  async ensureRouteSettings(content: readonly object[]): Promise<void> {
     this.#assertOpen();
     if (!this.#routeSettings) return;
     const answer = await this.#requestSettings(({ effective }) => isObject(effective), 'route_settings_check_failed');
-    const settings = this.#nativeSelectionNeedsRefresh
+    const wanted = this.#nativeSelectionNeedsRefresh
       ? adoptConfirmedRouteSettings(this.#routeSettings, answer)
       : this.#routeSettings;
+    const settings = changesModelOrEffort(content) ? withFreeEffort(wanted) : wanted;
     if (routeSettingsConfirmed(answer, settings)) this.#routeSettings = settings;
     else {
       await this.#applyRouteSettings(settings, {

@@ -56,3 +56,9 @@ export function effectiveMaxContextTokens({ effective }: SettingsAnswer): number
 /** A message that makes Claude Code change its model or effort by itself. */
 export const isModelOrEffortCommand = (text: string): boolean =>
   /^\s*\/(?:model|effort)(?:\s|$)|<command-name>\/(?:model|effort)<\/command-name>/.test(text);
+
+/** The same settings, but the user may change the effort: Claude Code refuses to while the variable names one. */
+export const withFreeEffort = (settings: ClaudeFlagSettings): ClaudeFlagSettings => ({
+  ...settings,
+  env: { ...settings.env, CLAUDE_CODE_EFFORT_LEVEL: '' },
+});
