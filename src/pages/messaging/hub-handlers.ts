@@ -1,5 +1,5 @@
 import { useAuthStore } from '#pages/auth/index.ts';
-import { pauseBeforeLoss } from '#pages/kit/controls/writing.ts';
+import { pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { getOptionalPlatformAdapter } from '#pages/platform/index.ts';
 import { useActionCardStore, useTaskStore } from '#pages/workspace/pushed-records.ts';
 import { useChannelStore } from './channels/channel-store.ts';
@@ -38,7 +38,7 @@ export function listenToConversations(): void {
   });
   onHubEvent('ThreadAccessRevoked', async ({ channelId }) => {
     threads.removeByChannelId(channelId);
-    if (thread.detail?.channelId === channelId) await pauseBeforeLoss();
+    if (thread.detail?.channelId === channelId) await pauseInWriting();
     thread.handleThreadAccessRevoked(channelId);
   });
 

@@ -396,6 +396,28 @@ describe('a dialog', () => {
     expect(heard).toEqual(['next line', 'send']);
   });
 
+  it('that closes in a pause of somebody who writes leaves him time to see it', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    installWritingWatch(document);
+    const [answer, other] = [document.createElement('input'), document.createElement('button')];
+    document.body.append(answer, other);
+    answer.focus();
+    answer.value = 'It is in';
+    await press('n');
+    await vi.advanceTimersByTimeAsync(10_000);
+    // As a browser does it.
+    answer.blur();
+    answer.remove();
+    other.focus();
+    const pressed = vi.fn();
+    other.addEventListener('keydown', pressed);
+    for (const key of [' ', 'Enter']) await press(key);
+    expect(pressed).not.toHaveBeenCalled();
+    await press('Enter');
+    expect(pressed).toHaveBeenCalledOnce();
+  });
+
   it('stays when a text of it is marked up to beyond its edge', async () => {
     const dialog = mount(UiDialog, {
       ...onPage,

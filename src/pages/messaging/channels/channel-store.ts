@@ -5,7 +5,7 @@ import { useAuthStore } from '#pages/auth/index.ts';
 import { isRefusal } from '#pages/client/service-answers.ts';
 import { answerForAccount, onAccountEnd } from '#pages/kit/account-scope.ts';
 import { accountState } from '#pages/kit/account-state.ts';
-import { pauseBeforeLoss } from '#pages/kit/controls/writing.ts';
+import { pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { persist } from '#pages/kit/recovery.ts';
 import type { GroupRecoveredNews, HubNews, MessageReadNews } from '../connection/hub-news.ts';
 import { createConversations } from '../conversations.ts';
@@ -64,7 +64,7 @@ export const useChannelStore = defineStore('channel', () => {
     const shownOne = await answerForAccount(channelApi.get(shownId)).catch(async (error: unknown) => {
       if (!isRefusal(error)) throw error;
       // It is gone. Whoever writes there keeps his field until he pauses: the next one would get the rest of his words.
-      await pauseBeforeLoss();
+      await pauseInWriting();
     });
     return shownOne ? inOrder([shownOne, ...answer]) : answer;
   }

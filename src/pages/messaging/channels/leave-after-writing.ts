@@ -1,5 +1,5 @@
 import { useRouter } from 'vue-router';
-import { pauseBeforeLoss } from '#pages/kit/controls/writing.ts';
+import { pauseInWriting } from '#pages/kit/controls/writing.ts';
 import { uiToast } from '#pages/kit/ui-feedback.ts';
 import { translate } from '#pages/messages/locale.ts';
 
@@ -21,7 +21,7 @@ export function useLeaveAfterWriting() {
     const isShown = (): boolean => router.currentRoute.value.params.channelId === channelId;
     const own = { channelId };
     going.add(own);
-    if (isShown()) await pauseBeforeLoss();
+    if (isShown()) await pauseInWriting();
     if (!going.delete(own)) return;
     if (isShown()) uiToast.warn(translate('channelUnavailable.title'));
     await leave();
