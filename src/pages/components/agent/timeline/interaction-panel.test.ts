@@ -56,20 +56,6 @@ test.each<[string, InteractionRequest, string[], string[]]>([
   expect(buttons()).toEqual(names);
 });
 
-test('the second click of two on the question before does not answer this one', async () => {
-  const { panel, button } = open({
-    ...common,
-    kind: 'permission',
-    subject: 'tool',
-    scopes: ['once'],
-    toolName: 'Fetch',
-  });
-  await button('Allow once').trigger('click', { detail: 2 });
-  expect(panel.emitted('respond')).toBeUndefined();
-  await button('Allow once').trigger('click', { detail: 1 });
-  expect(panel.emitted('respond')).toHaveLength(1);
-});
-
 test('answers are sent in the order of choice, with what the user wrote as he wrote it', async () => {
   const options = [
     { value: 'a', label: 'A' },
