@@ -120,6 +120,29 @@ describe('sending', () => {
     expect([posts().length, field.element.value]).toEqual([1, 'again\nthe next']);
   });
 
+  it('sends what is written and sent meanwhile right behind it, and not with one that stays', async () => {
+    const asked: ((isAllowed: boolean) => void)[] = [];
+    const onBeforeSend = () => new Promise<boolean>((answer) => asked.push(answer));
+    const { write, press, posts, field } = await openComposer({ onBeforeSend });
+    const answer = async (isAllowed: boolean): Promise<void> => {
+      asked.pop()!(isAllowed);
+      await flushPromises();
+    };
+    for (const text of ['ok', 'thanks']) {
+      await write(text);
+      await press('Enter');
+    }
+    await answer(true);
+    await answer(true);
+    expect([posts().map(({ content }) => content), field.element.value]).toEqual([['ok', 'thanks'], '']);
+    for (const text of ['no', 'thanks']) {
+      await write(text);
+      await press('Enter');
+    }
+    await answer(false);
+    expect([asked, field.element.value]).toEqual([[], 'no\nthanks']);
+  });
+
   it('keeps the message and its id for the next try', async () => {
     const { write, press, posts, service, field, toasts } = await openComposer();
     const accept = service['POST /api/app/message']!;
