@@ -1044,7 +1044,9 @@ describe('what is on screen', () => {
     const { ref: session } = host.addSession('1');
     const { chat } = await open(host);
     await chat.selectSession({ session });
-    await chat.deleteSession(session);
+    // So it is when another device has been faster.
+    host.answers.deleteSession = () => errorResult('native_session_missing');
+    expect(await chat.deleteSession(session)).toEqual(succeeded(undefined));
     expect(chat.activeSession.value).toBeUndefined();
     await chat.loadSessions();
     expect(chat.sessionListFor(chat.selectedGroup.value).items).toEqual([]);

@@ -370,7 +370,6 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     },
 
     ...lists,
-    listedSessions: lists.entries,
     pendingChats: createPendingChats(conversations, lists),
     reloadIndexViews,
 

@@ -1,11 +1,12 @@
 /** What the user does with sessions, projects and files: one call to the host each, whose answer is passed on. */
 import { shallowRef } from 'vue';
 import { SingleFlight } from '#app-shared/base/queues.ts';
-import type {
-  InteractionResponse,
-  ReminderPreferences,
-  SessionRef,
-  VoidResult,
+import {
+  succeeded,
+  type InteractionResponse,
+  type ReminderPreferences,
+  type SessionRef,
+  type VoidResult,
 } from '#shared-types/local-cli-chat/codecs.ts';
 import type { BridgeCalls } from './bridge-calls.ts';
 import { sessionKeyOf, toSessionRef } from './keys.ts';
@@ -84,11 +85,11 @@ export function createOperations({
 
   async function deleteSession(session: SessionRef): Promise<VoidResult> {
     const reply = await plain((api) => api.deleteSession(of(session)));
-    if (reply.ok) {
-      forget(session);
-      void lists.loadPinnedSessions();
-    }
-    return reply;
+    // Another device may have been faster.
+    if (!reply.ok && reply.error.code !== 'native_session_missing') return reply;
+    forget(session);
+    void lists.loadPinnedSessions();
+    return succeeded(undefined);
   }
 
   const endTemporarySession: LocalCliChat['endTemporarySession'] = async (session) => {

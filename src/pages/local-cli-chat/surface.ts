@@ -115,8 +115,6 @@ interface Lists {
   readonly selectedGroup: SessionGroupSelector;
   readonly pinnedSessions: PinnedSessionsState;
   readonly projectCatalog: ProjectCatalogState;
-  /** All that some list shows. */
-  readonly listedSessions: ReadonlyMap<SessionKey, SessionListEntry>;
   /** Newest first. Each leaves when a list of sessions has it. */
   readonly pendingChats: readonly PendingChat[];
   sessionListFor(selector: SessionGroupSelector): SessionListState<SessionListEntry>;

@@ -3,7 +3,7 @@ import { useRouter } from 'vue-router';
 import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import type { ResultEnvelope } from '#shared-types/local-cli-chat/codecs.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
-import { recentSessions, reportFailure, sessionKeyOf, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
+import { recentSessions, reportFailure, useLocalCliChatStore } from '#pages/local-cli-chat/index.ts';
 import { translate } from '#pages/messages/locale.ts';
 import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 import type { SidebarProjectGroup, SidebarSessionRow } from './rows.ts';
@@ -47,7 +47,6 @@ export function useSidebarActions() {
             title: translate('localCliWorkspace.deleteSessionTitle'),
             message: title,
             confirmText: translate('localCliWorkspace.deleteSessionConfirm'),
-            isThere: () => chat.listedSessions.has(sessionKeyOf(session)),
           }),
       cancelText: translate('localCliWorkspace.cancel'),
       confirmTone: 'danger',
