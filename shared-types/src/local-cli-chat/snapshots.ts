@@ -115,6 +115,12 @@ export const runtimeSnapshot = checkedFirst(
 );
 export interface RuntimeSnapshot extends Infer<typeof runtimeSnapshot> {}
 
+/** Subagents and commands in the background go on when the turn that began them is over. */
+export const isAtWork = ({ currentTurn, activitySummary }: RuntimeSnapshot): boolean =>
+  [currentTurn, ...(activitySummary?.subagents ?? []), ...(activitySummary?.backgroundTasks ?? [])].some(
+    (one) => one?.status === 'running',
+  );
+
 // ---- The whole workbench ----
 
 export const draftSession = record({

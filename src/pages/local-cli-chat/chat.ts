@@ -2,6 +2,7 @@
 import { computed, effectScope, watch } from 'vue';
 import {
   errorResult,
+  isAtWork,
   type RuntimeSnapshot,
   type SessionRef,
   type UnifiedEvent,
@@ -352,14 +353,14 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     snapshot: mirror.snapshot,
     latestRevision: computed(() => mirror.snapshot.value?.revision ?? 0),
     runningTitles: computed<readonly string[]>((before) => {
-      const titles = (mirror.snapshot.value?.runtimes ?? []).flatMap(({ session, currentTurn, activitySummary }) => {
-        const { subagents = [], backgroundTasks = [] } = activitySummary ?? {};
-        return [currentTurn, ...subagents, ...backgroundTasks].some((one) => one?.status === 'running')
-          ? (lists.titleOf(session) ??
-              lists.entries.value.get(sessionKeyOf(session))?.title ??
-              (currentTurn ? userMessagesOf(currentTurn) : []).map(userTextOf).join(' '))
-          : [];
-      });
+      const titles = (mirror.snapshot.value?.runtimes ?? [])
+        .filter(isAtWork)
+        .map(
+          ({ session, currentTurn }) =>
+            lists.titleOf(session) ??
+            lists.entries.value.get(sessionKeyOf(session))?.title ??
+            (currentTurn ? userMessagesOf(currentTurn) : []).map(userTextOf).join(' '),
+        );
       return isEqual(titles, before) ? before! : titles;
     }),
     ...unread,

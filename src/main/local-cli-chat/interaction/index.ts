@@ -1,7 +1,7 @@
 /** The sessions that run: drafts, messages, prompts, and what follows a session beside its conversation. */
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
 import { isSameSession, type SessionRef } from '#shared-types/local-cli-chat/session.ts';
-import type { SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
+import { isAtWork, type SelectionChoice } from '#shared-types/local-cli-chat/snapshots.ts';
 import { type InputResources, NativeInputMapper } from '../adapters/unified/native-input-mapper.ts';
 import type { Chat } from '../contract/chat.ts';
 import type { MessageOwner } from '../contract/ports.ts';
@@ -148,9 +148,7 @@ export function startInteraction(chat: Chat, options: InteractionOptions): Inter
     },
   });
   account.onEnd(() => interaction.stopAll());
-  desktop.askBeforeQuitWhile(() =>
-    execution.getRuntimes().some(({ turnRuns, worksInBackground }) => turnRuns || worksInBackground),
-  );
+  desktop.askBeforeQuitWhile(() => execution.getRuntimes().some(({ snapshot }) => isAtWork(snapshot)));
   exit.onExit(
     runtime.modelBridge.subscribeInvalidation((run) => execution.configuration.handleBridgeInvalidation(run)),
   );

@@ -1,13 +1,13 @@
 import { boundedWait, type Clock } from '#app-shared/base/clock.ts';
 import { reportDiagnosticCode } from '#shared-types/local-cli-chat/diagnostic-codes.ts';
-import type { ActivityEntry } from '#shared-types/local-cli-chat/activity.ts';
 import type { UnifiedEvent } from '#shared-types/local-cli-chat/events.ts';
 import type { InteractionRequest } from '#shared-types/local-cli-chat/messages.ts';
 import type { PermissionMode, PersistenceMode, SessionRef, VendorType } from '#shared-types/local-cli-chat/session.ts';
-import type {
-  ConfigurationState,
-  ExecutionSelection,
-  RuntimeSnapshot,
+import {
+  type ConfigurationState,
+  type ExecutionSelection,
+  isAtWork,
+  type RuntimeSnapshot,
 } from '#shared-types/local-cli-chat/snapshots.ts';
 import type { RouteEvidence } from '#shared-types/local-cli-chat/turns.ts';
 import type { RuntimeInput } from '../adapters/unified/runtime-inputs.ts';
@@ -183,16 +183,6 @@ export class SessionRuntimeRecord
     return this.snapshot.currentTurn?.status === 'running';
   }
 
-  /** Subagents and commands that go on when the turn that began them is over. */
-  get worksInBackground(): boolean {
-    return this.#activities.some(({ status }) => status === 'running');
-  }
-
-  get #activities(): readonly ActivityEntry[] {
-    const { activitySummary } = this.snapshot;
-    return [...(activitySummary?.subagents ?? []), ...(activitySummary?.backgroundTasks ?? [])];
-  }
-
   get runtime(): NativeRuntimeHandle | undefined {
     return this.slot.usableLink?.runtime;
   }
@@ -217,11 +207,11 @@ export class SessionRuntimeRecord
   /** Nobody would miss the process: it can be resumed, and neither runs something nor is to start it later. */
   get isIdle(): boolean {
     if (this.persistenceMode === 'ephemeral' || !this.queue.idle) return false;
-    if (this.worksInBackground || this.runtime?.runsCommands) return false;
-    const isPlanned = this.#activities.some(
+    const { interactions, activitySummary } = this.snapshot;
+    if (interactions.length > 0 || isAtWork(this.snapshot) || this.runtime?.runsCommands) return false;
+    return !activitySummary?.backgroundTasks.some(
       ({ status, activityId }) => status === 'scheduled' && this.runtime?.isActivityScheduledAndStoppable?.(activityId),
     );
-    return this.snapshot.interactions.length === 0 && !isPlanned;
   }
 
   ask<T>(question: (runtime: NativeRuntimeHandle) => Promise<T> | T): Promise<T> {
