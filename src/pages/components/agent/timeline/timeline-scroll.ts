@@ -59,7 +59,7 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
   /** The keyboard came in while the end was in view, and has only gone from button to button since. */
   let isPassing = false;
   /** Whose turns are shown: when the view goes for a new chat, that one is active already. */
-  let shown: Parameters<typeof leave> = [sessionKey(), latest()?.turnId, latest()?.status];
+  let shown = { key: sessionKey(), last: latest() };
 
   /** Without a target the browser keeps what is read where it is; with one it would only be taken for the reader. */
   function aim(next: Target): void {
@@ -214,14 +214,11 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     return turns.slice(Math.max(index - TURNS_IN_VIEW, 0), index + 2).some((turn) => turn.turnId === turnId);
   }
 
-  function leave(
-    key: SessionKey | undefined,
-    lastTurnId: string | undefined,
-    status: UnifiedTurn['status'] | undefined,
-  ): void {
+  function leave(): void {
+    const { key, last } = shown;
     // A long turn may not be drawn as far yet.
     const left = typeof target === 'object' && 'turnId' in target ? target : place();
-    if (key && left) places.set(key, { ...(status !== 'running' && { lastTurnId }), ...left });
+    if (key && left) places.set(key, { ...(last?.status !== 'running' && { lastTurnId: last?.turnId }), ...left });
   }
 
   function enter(key: SessionKey | undefined): void {
@@ -247,13 +244,12 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
       [key, message, turnId, waiting, status],
       [formerKey, formerMessage, formerTurnId, formerWaiting, formerStatus],
     ) => {
-      shown = [key, turnId, status];
       // A new chat that becomes a session goes on.
       const goesOn = key === formerKey || (formerKey === undefined && following.value);
-      if (!goesOn) {
-        leave(formerKey, formerTurnId, formerStatus);
-        enter(key);
-      } else if (message !== undefined && message !== formerMessage) goTo('end');
+      if (!goesOn) leave();
+      shown = { key, last: latest() };
+      if (!goesOn) enter(key);
+      else if (message !== undefined && message !== formerMessage) goTo('end');
       else if (!following.value) return;
       else if (turnId !== formerTurnId || waiting !== formerWaiting) aim('end');
       else if (status !== formerStatus && status === 'completed') {
@@ -306,6 +302,6 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     keepPlace,
     goToEnd: () => goTo('end'),
     isNearPlace,
-    leave: () => leave(...shown),
+    leave,
   };
 }
