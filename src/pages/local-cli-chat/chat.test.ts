@@ -631,6 +631,24 @@ describe('sending', () => {
     expect(chat.activeEditor.value).toMatchObject({ text: '/x ', staleComposerCommandInvocation: '/x' });
   });
 
+  test('commands stay picked in two chats whose agents start at once', async () => {
+    const host = new FakeHost();
+    const sessions = ['one', 'two'].map((name) => host.addSession(name).ref);
+    const { chat } = await open(host);
+    const command = { commandId: '1', label: 'x', invocation: '/x', source: 'claude_skill' } as const;
+    for (const session of sessions) {
+      await chat.selectSession({ session });
+      chat.selectComposerCommand(command);
+    }
+    host.answers.listComposerCommands = () => succeeded([{ ...command, commandId: '2' }]);
+    for (const session of sessions)
+      host.emit({ type: 'composer_commands.changed', cacheKey: 'claude_code:1', session });
+    for (const session of sessions) {
+      await chat.selectSession({ session });
+      await expect.poll(() => chat.activeEditor.value.composerCommand?.commandId).toBe('2');
+    }
+  });
+
   test.for([true, false])(
     'what the agent refuses returns once, and can be sent again (first message: %s)',
     async (isFirst) => {

@@ -99,8 +99,9 @@ export function markComposerCommandStale(editor: ComposerEditor): ComposerEditor
 }
 
 /** The agent still has it, under another id. */
-export function renewStaleCommand(editor: ComposerEditor, composerCommand: ComposerCommand): ComposerEditor {
-  if (editor.staleComposerCommandInvocation !== composerCommand.invocation) return editor;
+export function renewCommand(editor: ComposerEditor, composerCommand: ComposerCommand): ComposerEditor {
+  const { invocation = editor.staleComposerCommandInvocation } = editor.composerCommand ?? {};
+  if (invocation !== composerCommand.invocation) return editor;
   return { ...omit(withoutError(editor), 'staleComposerCommandInvocation'), composerCommand };
 }
 

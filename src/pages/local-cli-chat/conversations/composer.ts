@@ -1,6 +1,6 @@
 /** Writing in the conversation on screen, and the commands that there are for it. */
 import { computed, shallowRef, type ShallowRef } from 'vue';
-import { Scope, type Ticket } from '#app-shared/base/scope.ts';
+import { Scope } from '#app-shared/base/scope.ts';
 import { TEXT_MAXIMUM } from '#shared-types/codec.ts';
 import {
   errorResult,
@@ -21,7 +21,7 @@ import {
   findUnsupportedAttachmentKind,
   isEmptyEditor,
   markComposerCommandStale,
-  renewStaleCommand,
+  renewCommand,
   withCommand,
   withError,
   withFiles,
@@ -39,7 +39,6 @@ export interface ComposerPorts {
 export function createComposer({ calls, shown, capabilitiesOf, hasModel }: ComposerPorts) {
   const composerCommands = shallowRef<LocalCliChat['composerCommands']>({ status: 'idle', items: [] });
   const queries = new Scope();
-  const searches = new Scope();
 
   /** New chats run on Claude Code. */
   const capabilitiesFor = ({ session }: Conversation): VendorCapabilities | undefined =>
@@ -81,24 +80,18 @@ export function createComposer({ calls, shown, capabilitiesOf, hasModel }: Compo
 
   /** The agent has other commands now. The one that is picked may well be among them. */
   function outdateCommands(conversations: readonly Conversation[]): void {
-    const latest = searches.renew();
     for (const { session, editor } of conversations) {
       editor.value = markComposerCommandStale(editor.value);
       const { staleComposerCommandInvocation: stale } = editor.value;
-      if (session.value && stale !== undefined) void findAgain(session.value, editor, stale, latest);
+      if (session.value && stale !== undefined) void findAgain(session.value, editor, stale);
     }
     resetComposerCommandDiscovery();
   }
 
-  async function findAgain(
-    session: SessionRef,
-    editor: Conversation['editor'],
-    invocation: string,
-    latest: Ticket,
-  ): Promise<void> {
+  async function findAgain(session: SessionRef, editor: Conversation['editor'], invocation: string): Promise<void> {
     const reply = await calls.plain((api) => api.listComposerCommands({ session, query: invocation }));
     const found = reply.ok && reply.data.find((command) => command.invocation === invocation);
-    if (found && latest.isCurrent) editor.value = renewStaleCommand(editor.value, found);
+    if (found) editor.value = renewCommand(editor.value, found);
   }
 
   /** It takes a moment and much memory, so that only who writes gets it. */
