@@ -276,3 +276,16 @@ test('without the model service a turn says that it tries again, and ends when t
   surroundings.models.setOnline(true);
   await workbench.waitForAnswer('The models are back.');
 });
+
+test('undoing takes back what was written since the last message, and nothing comes back from before', async () => {
+  const { page, workbench } = desk;
+  await workbench.startNewChat();
+  await workbench.send('say: It has left.');
+  await page.keyboard.type('The next');
+  for (const key of ['Control+z', 'Control+Shift+z'])
+    for (let times = 0; times < 5; times++) {
+      await page.keyboard.press(key);
+      expect('The next').toContain(await workbench.composer.inputValue());
+    }
+  expect(await workbench.composer.inputValue()).toBe('The next');
+});
