@@ -80,10 +80,12 @@ export const useConnectorsStore = defineStore('connectors', () => {
       if (next || status === 'disconnecting') changes.delete(id);
       else changes.set(id, failedChange);
     }
-    // The host tells its listeners what there is now.
-    if (!next && overtaken.includes(error.value?.code ?? '')) void getConnectorsBridge().api.getSnapshot();
+    if (!next && overtaken.includes(error.value?.code ?? '')) refresh();
     return accept(next);
   }
+
+  /** The host tells its listeners what there is now. */
+  const refresh = (): void => void getConnectorsBridge().api.getSnapshot();
 
   const switching = (enabled: boolean): ConnectorStatus => (enabled ? 'connecting' : 'disconnecting');
 
@@ -137,6 +139,7 @@ export const useConnectorsStore = defineStore('connectors', () => {
 
     start,
     initialize: load,
+    refresh,
     setBuiltIn,
     getCustom: (id: string): Promise<CustomConnectorEditView | null> => ask((api) => api.getCustom({ id })),
     importCustom: (servers: McpServerDefinition[]) => change((api) => api.importCustom({ servers })),

@@ -53,6 +53,17 @@ it('lists the connectors by kind and by connection', async () => {
   await vi.waitFor(() => expect(cards()).toEqual(['draw']));
 });
 
+it('what was disconnected at another computer shows so when somebody comes back to this one', async () => {
+  const { host, push } = open(snapshotOf(1, { builtIns: [builtIn('x', { status: 'connected' })] }));
+  await shows('Connected 1');
+  host.getSnapshot.mockImplementation(async () => {
+    push(snapshotOf(2));
+    return succeeded(snapshotOf(2));
+  });
+  window.dispatchEvent(new Event('focus'));
+  await shows('Connected 0');
+});
+
 it('the details show tools only while connected, and close when their connector is gone', async () => {
   const { host, push } = open(snapshotOf(1));
   await press('Open details: reddit');
