@@ -1,5 +1,6 @@
 /** Markdown as HTML for messages, notices and file previews. What comes out holds no markup of the text's own. */
 import createMarkdownIt, { type MarkdownIt, type Token } from 'markdown-it';
+import { boldBesideChinese } from '#app-shared/base/chinese-markdown.ts';
 import { isWebAddress } from './links.ts';
 import { serverContentUrl, serverOrigin } from './service-origin.ts';
 import { isShortCell } from './short-cell.ts';
@@ -20,7 +21,6 @@ export interface MarkdownPreview {
 const localLink = /^(?:\/|[a-z]:[\\/]|file:\/\/|sandbox:)/i;
 const fileCitation = /:codex-file-citation\{path="([^"\r\n]+)"\s+purpose="output"\}/y;
 const attachment = /^\/api\/app\/attachment\/[\da-f-]{36}\/content$/i;
-const chinese = /\p{Script=Han}/u;
 const pictureLine = /^https?:\/\/[^\s<>()?#]+\.(?:png|jpe?g|gif|webp|bmp|svg)(?:[?#][^\s<>()]*)?$/i;
 
 /** A file made for it keeps the parser busy for minutes, or asks for millions of elements. */
@@ -91,17 +91,7 @@ export function createMarkdownRenderer(breaks: boolean): MarkdownIt {
     return true;
   });
 
-  renderer.inline.State = class extends renderer.inline.State {
-    /** Chinese has no blanks that tell from its marks whether bold words begin or end: beside it, both may be. */
-    override scanDelims(start: number, canSplitWord: boolean) {
-      const scanned = super.scanDelims(start, canSplitWord);
-      const before = this.src.charAt(start - 1);
-      const behind = this.src.charAt(start + scanned.length);
-      // A single asterisk may be meant to multiply.
-      if (scanned.length < 2 || !canSplitWord || !chinese.test(before + behind)) return scanned;
-      return { ...scanned, can_open: /\S/.test(behind), can_close: /\S/.test(before) };
-    }
-  };
+  boldBesideChinese(renderer);
 
   renderer.renderer.rules.link_open = (tokens, index, options, _, self) => {
     const link = tokens[index]!;
