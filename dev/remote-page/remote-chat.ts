@@ -104,6 +104,7 @@ export function useRemoteChat() {
 
   async function takeSnapshot({ runtimes }: RemoteWorkspaceSnapshot): Promise<void> {
     state.phase = 'connected';
+    if (state.problem === texts.relay_unavailable) state.problem = '';
     void browser.connection.ended.then(() => {
       if (state.phase === 'connected') state.phase = 'connecting';
     });
