@@ -68,18 +68,26 @@ async function openComposer(props: Partial<InstanceType<typeof MessageComposer>[
   return { ...page, composer, field, write, press, posts, toasts };
 }
 
-it('leaves the keyboard in a dialog that has been opened over it', async () => {
+it('leaves the keyboard in a dialog that has been opened over it, and takes it afterwards', async () => {
   const { composer, field } = await openComposer();
   composer.vm.offerFocus();
   await flushPromises();
   expect(document.activeElement).toBe(field.element);
-  mount(UiDialog, { props: { open: true, title: 'Settings' }, slots: { default: '<input>' }, attachTo: document.body });
+  field.element.blur();
+  const dialog = mount(UiDialog, {
+    props: { open: true, title: 'Settings' },
+    slots: { default: '<input>' },
+    attachTo: document.body,
+  });
   await flushPromises();
   const input = document.querySelector('input')!;
   input.focus();
   composer.vm.offerFocus();
   await flushPromises();
   expect(document.activeElement).toBe(input);
+  await dialog.setProps({ open: false });
+  await flushPromises();
+  expect(document.activeElement).toBe(field.element);
 });
 
 describe('sending', () => {

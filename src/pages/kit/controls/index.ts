@@ -1,4 +1,4 @@
-export { isBehindModal, isTopmostModal, setDiscardQuestion, useModal, type Modal } from './modal.ts';
+export { isBehindModal, isTopmostModal, onceModalsClose, setDiscardQuestion, useModal, type Modal } from './modal.ts';
 export type { PopupAnchor } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
 export { installDoubleClickGuard } from './double-click.ts';

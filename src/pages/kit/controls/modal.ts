@@ -29,6 +29,10 @@ export function isBehindModal(element: Element): boolean {
   return Boolean(dialog && !dialog.contains(element));
 }
 
+let afterModals: (() => void) | undefined;
+/** For what came to a page behind an open dialog: only the newest is done when no dialog is left. */
+export const onceModalsClose = (act: () => void): void => void (afterModals = act);
+
 /** On the highest level, and there the one that was opened last. */
 const uppermost = (): Modal | undefined => openModals.toSorted((one, other) => levelOf(one) - levelOf(other)).at(-1);
 
@@ -103,6 +107,9 @@ export function useModal(modal: Modal): () => void {
       if (opener instanceof HTMLElement && opener.isConnected && opener.matches(':disabled')) focusOnceOn(opener);
     }
     opener = null;
+    if (openModals.length > 0) return;
+    afterModals?.();
+    afterModals = undefined;
   }
 
   /** Text that is marked up to beyond the dialog's edge ends with a click on the ground, which would close it. */
