@@ -13,8 +13,8 @@ export const modelRoutes: Routes<AccountCall> = {
       releaseDate: '2026-01-01',
     })),
   }),
-  'GET /subscription/current-user-credential': ({ account: { apiKey, subscription }, modelsUrl }) =>
-    subscription.hasActivePaidSubscription
+  'GET /subscription/current-user-credential': ({ account: { apiKey, subscription, credits }, modelsUrl }) =>
+    subscription.hasActivePaidSubscription || credits.forPages.accountCreditBalance > 0
       ? {
           apiKey,
           claude: { baseUrl: modelsUrl, authEnv: 'ANTHROPIC_API_KEY' },

@@ -109,6 +109,18 @@ test('an upgrade is paid on its page and moves the account to the new plan', asy
   });
 });
 
+test('a promotion code pays for the models without a plan', async () => {
+  const { access_token: token } = service.signIn('paul@example.com');
+  const { subscription, credits } = service.accountOf('paul@example.com');
+  subscription.hasActivePaidSubscription = false;
+  credits.summary.remainingQuota = 0;
+  const askForKey = async () => (await call('/subscription/current-user-credential', { token })).body;
+  expect(await askForKey()).toBeUndefined();
+  await call('/promo-redemptions', { token, method: 'POST', body: { code: 'WELCOME' } });
+  expect(await askForKey()).toHaveProperty('apiKey');
+  expect((await call('/token-metering/usage-summary', { token })).body).toMatchObject({ remainingQuota: 500 });
+});
+
 test('a connector is bound once, and answers the real client of its protocol', async () => {
   const { access_token: token } = service.signIn(EMAIL);
   const id = 'tikhub:reddit';

@@ -56,8 +56,8 @@ function settleRedemption({ credits }: Account, redemption: Redemption): void {
   const status = nominalGrant > 0 ? 'succeeded' : 'failed';
   Object.assign(redemption, { status, resultCode: nominalGrant > 0 ? status : 'invalid' });
   if (nominalGrant === 0) return;
-  credits.summary.promoTotalQuota += nominalGrant;
-  credits.summary.promoRemainingQuota += nominalGrant;
+  for (const quota of ['totalQuota', 'remainingQuota', 'promoTotalQuota', 'promoRemainingQuota'] as const)
+    credits.summary[quota] += nominalGrant;
   Object.assign(credits.summary, { promoCreditsActive: true, promoCreditsExpiresAt: daysFromNow(30) });
   credits.forPages.accountCreditBalance += nominalGrant;
 }
