@@ -64,7 +64,8 @@ export const connectors = [
     description: 'Draws pictures from a description.',
     category: 'image',
     tools: {
-      draw_picture: {
+      // By this name it is known that the picture belongs to the answer.
+      generate_image: {
         description: 'Draws a picture of what the prompt describes',
         input: 'prompt',
         answer: (prompt) => ({ type: 'image', data: drawSky(prompt.length).toString('base64'), mimeType: 'image/png' }),
