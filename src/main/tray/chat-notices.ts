@@ -92,7 +92,7 @@ export class ChatNotices<Window extends MainWindow> {
 
 /** The beginning of a message as plain text, for a notice. */
 export function noticeBodyText(text: string | undefined, fallback: string): string {
-  const plain = (text ?? '').replace(/[`*_#>[\]()]|\s+/g, ' ').trim();
+  const plain = (text ?? '').replace(/[`*_#>[\]()\s]+/g, ' ').trim();
   if (plain === '') return fallback;
   return plain.length > LONGEST_BODY ? `${cutUnits(plain, LONGEST_BODY)}…` : plain;
 }

@@ -171,7 +171,7 @@ describe('a notice about a session', () => {
   });
 
   test.each([
-    ['**Done:** see `a.ts`\n\n> [link](x)', 'Done:   see  a.ts     link  x'],
+    ['**Done:** see `a.ts`\n\n> [link](x)', 'Done: see a.ts link x'],
     [' *_# \n', 'fallback'],
     [undefined, 'fallback'],
     ['x'.repeat(120), 'x'.repeat(120)],
