@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { emStrongMask } from '#app-shared/base/chinese-markdown.ts';
 import { diffLinesOf } from '#app-shared/base/diff-lines.ts';
 import { redactCredentialText } from '#app-shared/base/redaction.ts';
 import { McpToolAliases } from '#app-shared/mcp-tool-alias.ts';
@@ -12,7 +13,6 @@ import { PathRedaction, pathStartOffset } from '#main/local-cli-chat/remote-proj
 import { storedFileName } from '#main/local-cli-chat/resources/resource-names.ts';
 import { parseYamlObject } from '#main/local-cli-chat/skills/skill-manifest.ts';
 import { questionAnswersOf } from '#pages/components/agent/timeline/activity-texts.ts';
-import { emStrongMask } from '#pages/components/message/markdown/markdown-lexer.ts';
 import { compareTimes } from '#pages/messaging/service-time.ts';
 import { isSafeSkinValue } from '#pages/skins/skin-definition.ts';
 import { Answer } from '../programs/model-bridge/answer.ts';

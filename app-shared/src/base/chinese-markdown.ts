@@ -1,17 +1,25 @@
 import type { MarkdownIt } from 'markdown-it';
 
-const chinese = /\p{Script=Han}/u;
+/** A single asterisk may be meant to multiply. Within a run of them nothing looks back: that would take its square. */
+const markBesideChinese =
+  /(?![*~])(?:[\p{P}\p{S}](?=(?:\*{2,}|~~)\p{Script=Han})|(?<=\p{Script=Han}(?:\*{2,}|~~))[\p{P}\p{S}])/gu;
 
-/** Chinese has no blanks that tell from its marks whether bold words begin or end: beside it, both may be. */
+/**
+ * Chinese has no blanks that tell from a mark whether bold or deleted words begin or end there. In this text a parser
+ * finds a letter in its place, beside which they may.
+ */
+export const emStrongMask = (text: string): string =>
+  text.replace(markBesideChinese, (mark) => 'a'.repeat(mark.length));
+
 export function boldBesideChinese({ inline }: MarkdownIt): void {
   inline.State = class extends inline.State {
+    readonly #mask = emStrongMask(this.src);
     override scanDelims(start: number, canSplitWord: boolean) {
+      const { src } = this;
+      this.src = this.#mask;
       const scanned = super.scanDelims(start, canSplitWord);
-      const before = this.src.charAt(start - 1);
-      const behind = this.src.charAt(start + scanned.length);
-      // A single asterisk may be meant to multiply.
-      if (scanned.length < 2 || !canSplitWord || !chinese.test(before + behind)) return scanned;
-      return { ...scanned, can_open: /\S/.test(behind), can_close: /\S/.test(before) };
+      this.src = src;
+      return scanned;
     }
   };
 }

@@ -9,6 +9,7 @@ import {
   type TokenizerObject,
   type TokensList,
 } from 'marked';
+import { emStrongMask } from '#app-shared/base/chinese-markdown.ts';
 import { HEAVIEST_BLOCK } from './block-weight.ts';
 
 type Written<Type extends string, Members> = Members & { readonly type: Type; readonly raw: string };
@@ -93,6 +94,7 @@ const extensions: TokenizerExtension[] = [
 
 const LONGEST_DEFINITION = 4096;
 
+const chinese = /\p{Script=Han}/u;
 const cjkPunctuation = /[，。、；：！？（）《》〈〉「」『』【】“”‘’]/;
 
 /** `false` leaves the matter to the general rule. */
@@ -103,12 +105,14 @@ const tokenizer: TokenizerObject = {
     const end = address.search(cjkPunctuation);
     return end > 0 ? this.url(source.slice(0, end)) : false;
   },
-  /** Chinese has no blanks that tell from a mark whether bold words begin or end. */
+  /** Behind Chinese also words are bold or deleted that begin with a mark. */
   emStrong(source, mask, before = '') {
-    return source.startsWith('**') && /\p{Script=Han}/u.test(before) && this.emStrong(source, mask);
+    return source.startsWith('**') && chinese.test(before) && this.emStrong(source, mask);
   },
   /** A single tilde stands between two numbers: "3~5". */
-  del: (source) => (source.startsWith('~~') ? false : undefined),
+  del(source, mask, before = '') {
+    return source.startsWith('~~') ? chinese.test(before) && this.del(source, mask) : undefined;
+  },
   /** Markup is shown as written, so that it changes nothing for the text behind it. */
   tag(source) {
     const [raw] = this.rules.inline.tag.exec(source) ?? [];
@@ -127,12 +131,6 @@ const tokenizer: TokenizerObject = {
     return cells > 4 * HEAVIEST_BLOCK ? undefined : false;
   },
 };
-
-/** A single asterisk may be meant to multiply. Within a run of them nothing looks back: that would take its square. */
-const markBesideChinese = /(?!\*)(?:[\p{P}\p{S}](?=\*{2,}\p{Script=Han})|(?<=\p{Script=Han}\*{2,})[\p{P}\p{S}])/gu;
-/** Asterisks are looked for in this text: where a letter stands, they may begin and end words. */
-export const emStrongMask = (text: string): string =>
-  text.replace(markBesideChinese, (mark) => 'a'.repeat(mark.length));
 
 const { defaults } = new Marked({ gfm: true, pedantic: false, extensions, tokenizer, hooks: { emStrongMask } });
 

@@ -20,6 +20,7 @@ describe('markdown becomes blocks', () => {
     ['100~200元，3~5个', { type: 'text', text: '100~200元，3~5个' }],
     ['[^1]: 来源', { type: 'text', text: '[^1]: 来源' }],
     ['~~old~~ new', { type: 'deletion', children: [{ text: 'old' }] }],
+    ['~~《旧》~~新', { type: 'deletion', children: [{ text: '《旧》' }] }],
     ['用\\[ a+b \\]', { type: 'text', text: '用' }],
     ['<b>word</b>', { type: 'strong', raw: '<b>word</b>', children: [{ text: 'word' }] }],
     ['x <b class="x">word</b>', { type: 'text', text: 'x ' }],
@@ -49,10 +50,10 @@ describe('markdown becomes blocks', () => {
   });
 
   it('needs no blanks beside bold words in Chinese', () => {
-    const [paragraph] = parse('请看**《报告》**的第二章，**金额（元）**为 1，涨**8%**。（长+宽）*高，2 ** 3');
+    const [paragraph] = parse('请看**《报告》**的第二章，**金额（元）**为 1，涨~~“5%”~~**8%**。（长+宽）*高，2 ** 3');
     const children = childrenOf(paragraph);
     const words = children.filter(({ type }) => type !== 'text').map((block) => childrenOf(block)[0]);
-    expect(words).toMatchObject(['《报告》', '金额（元）', '8%'].map((text) => ({ text })));
+    expect(words).toMatchObject(['《报告》', '金额（元）', '“5%”', '8%'].map((text) => ({ text })));
     expect(children.at(-1)).toMatchObject({ text: '。（长+宽）*高，2 ** 3' });
   });
 
