@@ -47,9 +47,9 @@ export const useKeptTextStore = defineStore('keptText', () => {
     if (before === text) return;
     if (text === '') texts.delete(address);
     else texts.set(address, text);
-    // At a quit, what has waited comes back whole right after it has gone from where it was.
-    const isWhole = before === '' && text.length > 1;
-    (isOfFile(address) ? ofFiles : ofOthers).change(text === '' || isWhole);
+    // A message that waits when the program is quit goes from there and comes back elsewhere.
+    const comesOrGoes = before === '' || text === '';
+    (isOfFile(address) ? ofFiles : ofOthers).change(comesOrGoes);
   }
 
   function keepFiles(address: string, kept: readonly KeptFile[]): void {
