@@ -375,6 +375,8 @@ describe('a dialog', () => {
   });
 
   it('that closes under the hands of somebody who writes leaves the end of his words without effect', async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
     installWritingWatch(document);
     const heard: string[] = [];
     const composer = document.body.appendChild(document.createElement('textarea'));
@@ -386,6 +388,9 @@ describe('a dialog', () => {
     answer.focus();
     answer.value = 'Pumpk';
     await press('k');
+    await vi.advanceTimersByTimeAsync(10_000);
+    // As a browser does it.
+    answer.blur();
     answer.remove();
     composer.focus();
     await press('i');
@@ -394,28 +399,6 @@ describe('a dialog', () => {
     expect(heard).toEqual(['next line']);
     await press('Enter');
     expect(heard).toEqual(['next line', 'send']);
-  });
-
-  it('that closes in a pause of somebody who writes leaves him time to see it', async () => {
-    vi.useFakeTimers();
-    onTestFinished(() => void vi.useRealTimers());
-    installWritingWatch(document);
-    const [answer, other] = [document.createElement('input'), document.createElement('button')];
-    document.body.append(answer, other);
-    answer.focus();
-    answer.value = 'It is in';
-    await press('n');
-    await vi.advanceTimersByTimeAsync(10_000);
-    // As a browser does it.
-    answer.blur();
-    answer.remove();
-    other.focus();
-    const pressed = vi.fn();
-    other.addEventListener('keydown', pressed);
-    for (const key of [' ', 'Enter']) await press(key);
-    expect(pressed).not.toHaveBeenCalled();
-    await press('Enter');
-    expect(pressed).toHaveBeenCalledOnce();
   });
 
   it('stays when a text of it is marked up to beyond its edge', async () => {
