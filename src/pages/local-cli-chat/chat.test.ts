@@ -7,7 +7,7 @@ import type { ModelCatalogSnapshot } from '#shared-types/model-catalog.ts';
 import type { ChatPorts } from './bridge-calls.ts';
 import { createAccountChat } from './chat.ts';
 import { recentSessions } from './records.ts';
-import { FakeHost, textOf } from './testing/fake-host.ts';
+import { FakeHost, type FakeSession, textOf } from './testing/fake-host.ts';
 import { quietPorts } from './testing/quiet-ports.ts';
 
 const selection = { supplierId: 'supplier', modelId: 'model' };
@@ -36,6 +36,15 @@ function keepTexts() {
     keepFiles() {},
   });
   return { texts, kept };
+}
+
+/** The program is started again. */
+async function reopen(host: FakeHost, session: FakeSession, kept: ReturnType<typeof keepTexts>['kept']) {
+  host.end(session);
+  const page = await open(host, { kept: kept(1) });
+  await page.chat.selectSession({ session: session.ref });
+  await settled();
+  return page;
 }
 
 describe('sending', () => {
@@ -211,11 +220,8 @@ describe('sending', () => {
       status: 'completed',
       items: turn.items.map((item) => ({ ...item, itemId: 'stored' })),
     }));
-    host.end(session);
 
-    const { chat } = await open(host, { kept: kept(1) });
-    await chat.selectSession({ session: session.ref });
-    await settled();
+    const { chat } = await reopen(host, session, kept);
     expect(chat.activeEditor.value.text).toBe('');
   });
 
@@ -235,11 +241,8 @@ describe('sending', () => {
     host.crash(session);
     await settled();
     account.end();
-    host.end(session);
 
-    const { chat } = await open(host, { kept: kept(1) });
-    await chat.selectSession({ session: session.ref });
-    await settled();
+    const { chat } = await reopen(host, session, kept);
     expect(chat.activeEditor.value.text).toBe('first');
   });
 
@@ -258,11 +261,8 @@ describe('sending', () => {
     host.store(session);
     await settled();
     account.end();
-    host.end(session);
 
-    const { chat, shownTexts } = await open(host, { kept: kept(1) });
-    await chat.selectSession({ session: session.ref });
-    await settled();
+    const { chat, shownTexts } = await reopen(host, session, kept);
     expect([shownTexts(), chat.activeEditor.value.text]).toEqual([['go on', 'go on'], 'go on\n\ngo on']);
   });
 
@@ -280,11 +280,8 @@ describe('sending', () => {
     host.store(session);
     await settled();
     account.end();
-    host.end(session);
 
-    const { chat } = await open(host, { kept: kept(1) });
-    await chat.selectSession({ session: session.ref });
-    await settled();
+    const { chat } = await reopen(host, session, kept);
     expect([chat.activeEditor.value.text, ...texts.values()].filter(Boolean)).toEqual([]);
   });
 
