@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { enableAutoUnmount, mount } from '@vue/test-utils';
 import { afterEach, expect, it, vi } from 'vitest';
-import type { Component } from 'vue';
+import { nextTick, type Component } from 'vue';
 import { startTestPage } from '#pages/auth/testing.ts';
 import WechatBindCard from '#pages/components/im/WechatBindCard.vue';
 import PlanSelectDialog from '#pages/components/subscription/plans/PlanSelectDialog.vue';
@@ -33,8 +33,16 @@ it.each<[string, Component, Record<string, object>, failure: string, part: strin
   const { service } = startTestPage();
   mount(view, { props: { modelValue: true }, attachTo: document.body });
   await vi.waitFor(() => expect(document.body.textContent).toContain(failure));
-  for (const [path, answer] of Object.entries(answers)) service[`GET /api/app${path}`] = () => answer;
+  const end = Promise.withResolvers<void>();
+  const asked = vi.fn();
+  for (const [path, answer] of Object.entries(answers))
+    service[`GET /api/app${path}`] = () => (asked(), end.promise.then(() => answer));
   window.dispatchEvent(new Event('online'));
+  // The failure stands until there is an answer.
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  await nextTick();
+  expect(document.body.textContent).toContain(failure);
+  end.resolve();
   await vi.waitFor(() => expect(document.querySelector(`[data-skin-id="${part}"]`)).not.toBeNull());
   expect(document.body.textContent).not.toContain(failure);
 });
