@@ -159,7 +159,8 @@ test('a quit in the middle of an answer keeps its words, and what waits behind i
   await waitForWord('word9');
   await attach('waiting.txt');
   await desk.workbench.send('say: Later.');
-  await desk.workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' }).waitFor();
+  // The page counts it at once. It can be cancelled when the host has it.
+  await desk.workbench.part('localCliChatView-queue-cancel').waitFor();
   await desk.page.reload();
   await desk.workbench.part('localCliChatView-queue', { hasText: 'Queued inputs: 1' }).waitFor(PATIENT);
   await attach('written.txt');
