@@ -7,6 +7,7 @@ import { translate } from '#pages/messages/locale.ts';
 const fileKeys: Readonly<Record<string, string>> = {
   not_text: 'previewNotText',
   not_image: 'previewNotImage',
+  unplayable: 'previewNotImage',
   too_large: 'previewTooLargeFile',
   missing: 'resourceMissing',
   changed: 'resourceChanged',

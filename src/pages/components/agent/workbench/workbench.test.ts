@@ -232,6 +232,9 @@ describe('a file', () => {
     ];
     await show('/work/report.docx');
     expect(state('report.docx')).toEqual(['Previewing docx files is not currently supported', false, false]);
+    await show('/work/talk.avi');
+    await view.find('video').trigger('error');
+    expect(state('talk.avi')).toEqual(['A preview is not available for this resource.', true, false]);
     await show('/work/gone.ts');
     expect(state('gone.ts')).toEqual(['This resource no longer exists.', true, true]);
   });
