@@ -151,6 +151,17 @@ describe('sending', () => {
     expect([asked, field.element.value]).toEqual([[], 'no\nthanks']);
   });
 
+  it('does not try a message again because Enter was pressed twice', async () => {
+    const departure = Promise.withResolvers<void>();
+    const onSend = vi.fn(() => departure.promise);
+    const { write, press } = await openComposer({ onSend });
+    await write('hello');
+    for (const key of ['Enter', 'Enter']) await press(key);
+    departure.reject(new Error('Not now'));
+    await flushPromises();
+    expect(onSend).toHaveBeenCalledOnce();
+  });
+
   it('keeps the message and its id for the next try', async () => {
     const { write, press, posts, service, field, toasts } = await openComposer();
     const accept = service['POST /api/app/message']!;
