@@ -362,7 +362,8 @@ describe('a dialog', () => {
     installWritingWatch(document);
     const field = document.body.appendChild(document.createElement('textarea'));
     field.focus();
-    await press('a');
+    // He has sent one message and begins the next.
+    await press('Enter');
     await vi.advanceTimersByTimeAsync(1);
     mount(UiDialog, { ...onPage, props: { title: 'Trust it?', open: true }, slots: { default: '<input>' } });
     await vi.advanceTimersByTimeAsync(1_000);

@@ -5,15 +5,21 @@ import { isForInputMethod } from '../input-method.ts';
 const PAUSE_MS = 1_500;
 const TEXT_FIELDS = 'textarea, [contenteditable], input:not([type=checkbox], [type=radio])';
 
-/** The field for which the user's keys are meant, and when he pressed the last one there, or it lost the keyboard. */
-let writing: { readonly field: Element; readonly time: number } | undefined;
+interface Writing {
+  /** The field for which the user's keys are meant. */
+  readonly field: Element;
+  /** When he pressed the last one there, or it lost the keyboard. */
+  readonly time: number;
+  /** With the last one he has something done: the field may go. What he writes next is meant for it nevertheless. */
+  readonly isDone: boolean;
+}
+let writing: Writing | undefined;
 /** What opens at once is what the key was meant for. */
 let isKeyAtWork = false;
 
 /**
- * Notes where the user writes, until he has something done or turns to something else. When his field goes under his
- * hands, as with a question that is answered elsewhere, the rest of his words sets off nothing in what has the keyboard
- * then.
+ * Notes where the user writes, until he turns to something else. When his field goes under his hands, as with a question
+ * that is answered elsewhere, the rest of his words sets off nothing in what has the keyboard then.
  */
 export function installWritingWatch(document: Document): void {
   const note = (event: KeyboardEvent): void => {
@@ -28,9 +34,9 @@ export function installWritingWatch(document: Document): void {
       event.stopImmediatePropagation();
     }
     // Whoever presses Enter once more means it.
-    const goesOn = !isEnter && key !== 'Tab' && key !== 'Escape' && !event.ctrlKey && !event.metaKey;
-    const field = lostField ?? (isText && target);
-    writing = goesOn && field ? { field, time: Date.now() } : undefined;
+    const isDone = isEnter || key === 'Tab' || event.ctrlKey || event.metaKey;
+    const field = (!isDone && lostField) || (isText && target);
+    writing = key !== 'Escape' && field ? { field, time: Date.now(), isDone } : undefined;
     isKeyAtWork = true;
     setTimeout(() => (isKeyAtWork = false));
   };
@@ -43,7 +49,7 @@ export function installWritingWatch(document: Document): void {
 
 /** A field that was made anew has his words. */
 function lostFieldOf(target: Element): Element | undefined {
-  if (!writing || writing.field.isConnected || Date.now() - writing.time > PAUSE_MS) return undefined;
+  if (!writing || writing.isDone || writing.field.isConnected || Date.now() - writing.time > PAUSE_MS) return undefined;
   return textOf(target).includes(textOf(writing.field)) ? undefined : writing.field;
 }
 
