@@ -90,9 +90,13 @@ export class ChatNotices<Window extends MainWindow> {
   }
 }
 
+/** Within a word "_" is no mark but part of a name. */
+const MARKS = /(?:[`*#>[\]()\s]|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}]))+/gu;
+const BLANK_BEFORE_STOP = / (?=[.,;:!?](?: |$)|[，。、；：！？])/g;
+
 /** The beginning of a message as plain text, for a notice. */
 export function noticeBodyText(text: string | undefined, fallback: string): string {
-  const plain = (text ?? '').replace(/[`*_#>[\]()\s]+/g, ' ').trim();
+  const plain = (text ?? '').replace(MARKS, ' ').replace(BLANK_BEFORE_STOP, '').trim();
   if (plain === '') return fallback;
   return plain.length > LONGEST_BODY ? `${cutUnits(plain, LONGEST_BODY)}…` : plain;
 }

@@ -172,6 +172,8 @@ describe('a notice about a session', () => {
 
   test.each([
     ['**Done:** see `a.ts`\n\n> [link](x)', 'Done: see a.ts link x'],
+    ['**`src/my_file.ts`** is _new_ (see [it](x)). `.env` **stays**.', 'src/my_file.ts is new see it x. .env stays.'],
+    ['**好了**：见`a_b.ts`。', '好了：见 a_b.ts。'],
     [' *_# \n', 'fallback'],
     [undefined, 'fallback'],
     ['x'.repeat(120), 'x'.repeat(120)],
