@@ -13,6 +13,7 @@ const statuses: Readonly<Record<string, readonly [tone: string, label: MessageKe
   pending_downgrade: ['', 'subscription.statusPendingDowngrade'],
   cancelled: ['bad', 'subscription.statusCancelled'],
   expired: ['', 'subscription.statusExpired'],
+  refund_pending: ['', 'profile.refundPendingStatus'],
 };
 
 const hour = 3_600_000;

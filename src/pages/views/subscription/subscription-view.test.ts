@@ -56,7 +56,7 @@ it.each([
   ['a paying user', active, 'Active', 'Upgrade plan,Request refund,Cancel Subscription,Manage Billing'],
   ['one on the highest plan', { ...active, planType: 'max-yearly' }, 'Active', 'Request refund,Cancel Subscription'],
   ['the free plan', { planType: 'free', status: 'active', hasPaymentHistory: true }, 'Active', 'Upgrade,View Payment'],
-  ['a frozen plan', { ...active, status: 'refund_pending', hasPaymentHistory: true }, 'refund_pending', 'View Payment'],
+  ['a frozen plan', { ...active, status: 'refund_pending', hasPaymentHistory: true }, 'Refunding', 'View Payment'],
   ['time to pay', { ...active, status: 'grace_period' }, 'Grace Period', 'Cancel Subscription'],
   ['a plan that is over', { ...active, status: 'expired' }, 'Expired', 'Resubscribe'],
 ])('%s sees what he can do', async (_, subscription, status, buttons) => {
