@@ -96,6 +96,19 @@ describe('writing', () => {
     expect(field().element).not.toBe(element);
   });
 
+  it('goes on after a permission mode was chosen: a space would open the menu again, and the next words choose', async () => {
+    const host = new FakeHost();
+    host.answers.setDefaultPermissionMode = () => succeeded({ defaultPermissionMode: 'ask' });
+    const { composer, field } = await openComposer({ host });
+    const trigger = composer.get<HTMLElement>('[data-skin-id="localCliWorkspaceComposer-permissionTrigger"]');
+    trigger.element.focus();
+    await trigger.trigger('click');
+    await flushPromises();
+    document.querySelector<HTMLElement>('[role="menuitemradio"]')!.click();
+    await flushPromises();
+    expect(document.activeElement).toBe(field().element);
+  });
+
   it('a press on its empty parts goes into the field, and leaves who writes there where he is', async () => {
     const { composer, write, field } = await openComposer();
     await write('hello');
