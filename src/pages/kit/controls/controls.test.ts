@@ -537,6 +537,20 @@ it.each([
   expect(document.activeElement).toBe(document.body);
 });
 
+it('whoever hides the list in which he is has the keyboard where he was before', async () => {
+  installFocusReturn(document);
+  document.body.innerHTML = '<textarea></textarea><aside><button>Close list</button></aside>';
+  const [field, list, button] = ['textarea', 'aside', 'button'].map((name) =>
+    document.querySelector<HTMLElement>(name)!,
+  );
+  field!.focus();
+  button!.focus();
+  list!.style.display = 'none';
+  // As a browser does it.
+  button!.blur();
+  await vi.waitFor(() => expect(document.activeElement).toBe(field));
+});
+
 describe('a list to search and choose from', () => {
   it('is walked while the keyboard stays in its text field', async () => {
     const chosen = vi.fn();

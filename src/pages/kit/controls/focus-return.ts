@@ -55,7 +55,7 @@ function placesOf(control: HTMLElement): HTMLElement[] {
 
 function goBack(places: readonly HTMLElement[]): void {
   if (document.activeElement !== document.body) return;
-  focusLastIn(places.find(({ isConnected }) => isConnected) ?? document.body);
+  focusLastIn(places.find((place) => place.checkVisibility()) ?? document.body);
 }
 
 /** Where the keyboard was there, as far as that is still to be had. */
