@@ -24,7 +24,7 @@ import {
   UiSplitHandle,
   UiTabs,
 } from './index.ts';
-import { focusLastIn } from './focus-return.ts';
+import { focusLastIn, focusOnceOn } from './focus-return.ts';
 import { popupPosition } from './popup-position.ts';
 import UiDateRange from './UiDateRange.vue';
 
@@ -549,6 +549,19 @@ it('whoever hides the list in which he is has the keyboard where he was before',
   // As a browser does it.
   button!.blur();
   await vi.waitFor(() => expect(document.activeElement).toBe(field));
+});
+
+it('a button that has nothing left to do after its work leaves the keyboard to the control before it', async () => {
+  installFocusReturn(document);
+  const wrapper = mount(UiButton, { ...onPage, props: { busy: true } });
+  const field = document.body.appendChild(document.createElement('input'));
+  field.focus();
+  focusOnceOn(wrapper.get('button').element);
+  field.blur();
+  await wrapper.setProps({ disabled: true });
+  expect(document.activeElement).toBe(document.body);
+  await wrapper.setProps({ busy: false });
+  expect(document.activeElement).toBe(field);
 });
 
 describe('a list to search and choose from', () => {

@@ -32,13 +32,16 @@ export function installFocusReturn(document: Document): void {
 export function focusOnceOn(control: HTMLElement): void {
   const places = placesOf(control);
   forget();
-  observer = new MutationObserver(() => {
-    if (control.isConnected && control.matches(':disabled')) return;
+  observer = new MutationObserver((changes) => {
+    // One that has nothing left to do stays switched off after its work.
+    const isDone =
+      !control.matches('[aria-busy=true]') && changes.some(({ attributeName }) => attributeName === 'aria-busy');
+    if (control.isConnected && control.matches(':disabled') && !isDone) return;
     forget();
     if (isUsable(control)) control.focus({ preventScroll: true });
     else goBack(places);
   });
-  observer.observe(control, { attributeFilter: ['disabled'] });
+  observer.observe(control, { attributeFilter: ['disabled', 'aria-busy'] });
   observer.observe(document.body, { childList: true, subtree: true });
 }
 
