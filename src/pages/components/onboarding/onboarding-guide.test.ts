@@ -2,6 +2,7 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startTestPage } from '#pages/auth/testing.ts';
+import AccountDialogs from '#pages/components/agent/sidebar/AccountDialogs.vue';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useLocale } from '#pages/messages/locale.ts';
 import { useConnectionState } from '#pages/messaging/connection/connection-state.ts';
@@ -37,6 +38,7 @@ async function openDialog(current: CurrentSubscription | null, isSignedIn = fals
   const change = vi
     .spyOn(store, 'switchTokenMode')
     .mockResolvedValue({ switched: true, requiresConfirmation: false, runningAgents: [] });
+  mount(AccountDialogs, { attachTo: document.body });
   const dialog = mount(OnboardingGuideDialog, { props: { modelValue: true }, attachTo: document.body });
   await flushPromises();
   const press = async (text: string): Promise<void> => {
@@ -61,6 +63,8 @@ it('who has no plan sees them, and is back here without having bought one', asyn
   const { dialog, press, read } = await openDialog(subscription({ hasVarluneEntitlement: false }));
   await press('Subscribe to Varlune');
   expect(dialog.emitted()).not.toHaveProperty('interrupted');
+  // Each dialog of the plans tells how a payment goes, so there is only the one of the page.
+  expect(dialog.findComponent(PlanSelectDialog).exists()).toBe(false);
   document.querySelector<HTMLElement>('#leave-plans')!.click();
   await flushPromises();
   expect(dialog.emitted('interrupted')).toHaveLength(1);
