@@ -86,6 +86,7 @@ test('they write to each other and to an agent, and answer in a thread', async (
   // By keyboard alone she looks into the details of the group, goes back step by step, and is where she was.
   const opener = ann.page.locator('[data-group-details-trigger]').first();
   await opener.press('Enter');
+  await ann.page.locator('.ui-details:focus').waitFor();
   await ann.part('agentInfoRow-main', { hasText: 'Writer' }).press('Enter');
   await ann.page.locator('.ui-details:focus').press('Tab');
   await ann.page.locator('[data-skin-id="agentDetailsPanel-back"]:focus').press('Escape');
