@@ -83,6 +83,11 @@ test('they write to each other and to an agent, and answer in a thread', async (
   await bob.part('channelMenu-channel-item-channelItemThread').click();
   await bob.page.locator('.ui-thread textarea:focus').waitFor(PATIENT);
 
+  // The list makes room for it, and comes back beside it.
+  await bob.page.getByRole('button', { name: 'Close list' }).click();
+  await bob.page.getByRole('button', { name: 'Show list' }).click(PATIENT);
+  await bob.part('channelMenu-channel-item-channelItemThread').waitFor(PATIENT);
+
   // By keyboard alone she looks into the details of the group, goes back step by step, and is where she was.
   const opener = ann.page.locator('[data-group-details-trigger]').first();
   await opener.press('Enter');
