@@ -198,7 +198,7 @@ describe('the tree', () => {
 
 describe('a file', () => {
   test('is shown as what it is', async () => {
-    const { view, show, part, button } = await open({
+    const { host, view, show, part, button } = await open({
       '/work/notes.md': '# Title\n![far](https://example.com/a.png)<script>x</script>',
       '/work/page.html': '<img src="https://example.com/a.png">',
       '/work/Makefile': 'one\ntwo\n',
@@ -235,6 +235,10 @@ describe('a file', () => {
     await show('/work/talk.avi');
     await view.find('video').trigger('error');
     expect(state('talk.avi')).toEqual(['A preview is not available for this resource.', true, false]);
+    host.answers.getLocalTextPreview = () => succeeded({ status: 'unavailable', reason: 'not_text' });
+    await show('/work/bill.pdf');
+    expect(state('bill.pdf')).toEqual(['This file is not valid UTF-8 text.', true, false]);
+    host.answers.getLocalTextPreview = () => succeeded({ status: 'unavailable', reason: 'missing' });
     await show('/work/gone.ts');
     expect(state('gone.ts')).toEqual(['This resource no longer exists.', true, true]);
   });
