@@ -189,3 +189,21 @@ test('a chat that was left at its end for a new one is found there, not where it
   await workbench.turns.getByText('Fifth.', { exact: true }).waitFor();
   await expect.poll(isInView).toBe(true);
 });
+
+test('a file that a tool hands over is in view below the last words', async () => {
+  const { workbench } = desk;
+  await workbench.startNewChat();
+  await workbench.send(`say: ${'Much.\\n\\n'.repeat(40)}Before.`);
+  await workbench.waitForAnswer('Before.');
+  const handOver = { path: join(desk.project, 'notes.txt') };
+  await workbench.send(
+    `tool: mcp__varlune_products__register_product ${JSON.stringify(handOver)}`,
+    'wait: 1000 say: Here it is.',
+  );
+  await workbench.question.getByRole('button', { name: 'Allow once' }).click(PATIENT);
+  await workbench.waitForAnswer('Here it is.');
+  await workbench.part('localCliFileChangeSummary-row', { hasText: 'notes.txt' }).waitFor();
+  const view = workbench.part('localCliHistoryTimeline-local-cli-history-scroller');
+  const belowView = () => view.evaluate((element) => element.scrollHeight - element.scrollTop - element.clientHeight);
+  await expect.poll(belowView).toBeLessThan(1);
+});

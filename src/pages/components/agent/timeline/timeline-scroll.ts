@@ -115,7 +115,14 @@ export function useTimelineScroll({ scroller, content, sessionKey, latest, sent,
     return last && { bottom: last.getBoundingClientRect().bottom - scroller.value!.getBoundingClientRect().top };
   }
 
-  const hasFiles = (): boolean => latest()?.items.some(({ type }) => type === 'file_change') ?? false;
+  /** Files and pictures that the turn has made stand below its last words, also those that a tool has handed over. */
+  const hasFiles = (): boolean =>
+    latest()?.items.some(
+      (item) =>
+        item.type === 'file_change' ||
+        item.type === 'generated_media' ||
+        (item.type === 'tool_call' && item.category === 'mcp' && item.resources !== undefined),
+    ) ?? false;
 
   /** When the view grows or its content shrinks, the browser moves it up to the new end. More may have come below since. */
   const isMovedByItself = (element: HTMLElement): boolean =>
