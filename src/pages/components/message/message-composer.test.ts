@@ -148,7 +148,19 @@ describe('sending', () => {
       await press('Enter');
     }
     await answer(false);
-    expect([asked, field.element.value]).toEqual([[], 'no\nthanks']);
+    expect([asked, field.element.value]).toEqual([[], 'no\nthanks\n']);
+  });
+
+  it('sends what is written in a row while a message leaves in lines of their own', async () => {
+    const departure = Promise.withResolvers<boolean>();
+    const { write, press, posts, field } = await openComposer({ onBeforeSend: () => departure.promise });
+    for (const text of ['ok', 'thanks', 'bye']) {
+      await write(field.element.value + text);
+      await press('Enter');
+    }
+    departure.resolve(true);
+    await flushPromises();
+    expect(posts().map(({ content }) => content)).toEqual(['ok', 'thanks\nbye']);
   });
 
   it('does not try a message again because Enter was pressed twice', async () => {
