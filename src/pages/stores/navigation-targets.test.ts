@@ -5,6 +5,7 @@ import type { NavigationTarget } from '#shared-types/local-cli-chat/results.ts';
 import { errorResult, succeeded } from '#shared-types/local-cli-chat/errors.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { grantFor, startTestPage } from '#pages/auth/testing.ts';
+import { installWritingWatch } from '#pages/kit/controls/index.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 import { useNavigationTargets, type OpenSession } from './navigation-targets.ts';
 
@@ -99,4 +100,23 @@ it('a sign-out meanwhile gives the target back', async () => {
   answer.resolve({ ok: true });
   await new Promise((resolve) => setTimeout(resolve, 5));
   expect([queue.done, queue.waiting, queue.listeners.size]).toEqual([[], ['a'], 0]);
+});
+
+it('whoever clicks a notice amid his words can send the first ones that he writes there', async () => {
+  installWritingWatch(document);
+  const [former, composer] = [document.createElement('textarea'), document.createElement('textarea')];
+  document.body.append(former, composer);
+  const press = (field: Element, key: string): boolean =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+  const { queue, start } = await open(async () => {
+    former.remove();
+    return { ok: true };
+  });
+  start();
+  former.value = 'Half a th';
+  press(former, 'h');
+  queue.click('other');
+  await vi.waitUntil(() => queue.done.length === 1);
+  press(composer, 'o');
+  expect(press(composer, 'Enter')).toBe(true);
 });

@@ -1,6 +1,7 @@
 import { onScopeDispose, watch } from 'vue';
 import { SerialQueue } from '#app-shared/base/queues.ts';
 import { Scope, type Ticket } from '#app-shared/base/scope.ts';
+import { endWriting } from '#pages/kit/controls/writing.ts';
 import { uiToast } from '#pages/kit/ui-feedback.ts';
 import type { FailedResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { SessionRef } from '#shared-types/local-cli-chat/session.ts';
@@ -69,6 +70,7 @@ export function useNavigationTargets(openSession: OpenSession): void {
   }
 
   async function open({ navigationId, target }: NavigationTarget, current: Ticket): Promise<boolean> {
+    endWriting();
     const result = await openSession(target.session);
     // The user has opened another one since.
     if (result.ok || result.error.code === 'session_selection_superseded') return true;

@@ -47,6 +47,9 @@ export function installWritingWatch(document: Document): void {
   });
 }
 
+/** For what he does beside the page. */
+export const endWriting = (): void => void (writing = undefined);
+
 /** A field that was made anew has his words. */
 function lostFieldOf(target: Element): Element | undefined {
   if (!writing || writing.isDone || writing.field.isConnected || Date.now() - writing.time > PAUSE_MS) return undefined;
