@@ -131,14 +131,14 @@ describe('sending', () => {
   it('sends what is written and sent meanwhile right behind it, and not with one that stays', async () => {
     const asked: ((isAllowed: boolean) => void)[] = [];
     const onBeforeSend = () => new Promise<boolean>((answer) => asked.push(answer));
-    const { write, press, posts, field } = await openComposer({ onBeforeSend });
+    const { composer, write, press, posts, field } = await openComposer({ onBeforeSend });
     const answer = async (isAllowed: boolean): Promise<void> => {
       asked.pop()!(isAllowed);
       await flushPromises();
     };
     for (const text of ['ok', 'thanks']) {
       await write(text);
-      await press('Enter');
+      await composer.get('.ui-send').trigger('click');
     }
     await answer(true);
     await answer(true);
