@@ -128,8 +128,10 @@ test('nothing of a command is hidden, and a change is shown before it is allowed
   expect(tool.panel.get('pre').text()).toBe('{"url":"http://a"}');
 });
 
-test('a plan is laid out like an answer', async () => {
-  const prompt = '# Plan\n\n1. **Look**';
+test('a plan is laid out like an answer, and shows the files that it names', async () => {
+  const prompt = '# Plan\n\n1. **Look** at [it](/work/a.ts)';
   const { panel } = open({ ...common, kind: 'confirmation', subject: 'plan_exit', title: '', prompt });
   await vi.waitFor(() => expect(panel.get('li strong').text()).toBe('Look'), 60_000);
+  await panel.get('li a').trigger('click');
+  expect(panel.emitted('locate-resource')).toMatchObject([[{ pathReference: { sourceText: '/work/a.ts' } }]]);
 });
