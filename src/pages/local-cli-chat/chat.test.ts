@@ -1311,6 +1311,7 @@ describe('models and permissions', () => {
   test.each([
     ['/effort high', [{ ...selection, requestedReasoningEffort: 'high' }]],
     ['/effort most', []],
+    ['/effort auto', [selection]],
     ['/model other', [{ ...selection, modelId: 'other' }]],
   ])('the choice follows what is typed: %s', async (command, expected) => {
     const host = new FakeHost();

@@ -262,6 +262,9 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
       void selections.changeExecutionSelection(session, { supplierId, modelId: value });
     } else if (command === 'effort' && modelOf(modelId)?.reasoningEfforts.includes(value)) {
       void selections.changeExecutionSelection(session, { supplierId, modelId, requestedReasoningEffort: value });
+    } else if (command === 'effort' && value === 'auto') {
+      // The usual one of the model.
+      void selections.changeExecutionSelection(session, { supplierId, modelId });
     }
   }
 
