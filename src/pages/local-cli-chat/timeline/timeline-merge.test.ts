@@ -83,6 +83,15 @@ describe('a turn that was seen and is stored under another id shows once', () =>
   });
 });
 
+test('a command that is sent twice shows twice before the agent has stored either', () => {
+  const [first, second] = [1, 2].map((place) =>
+    turn(`live${place}`, place, [asked('/help', `user:${place}`), said(`m${place}`, 'done')], {
+      completedAt: undefined,
+    }),
+  );
+  expect(told(mergeEndedTurn(mergeSeenTurns([], [first!]), second!))).toEqual(['live1 /help done', 'live2 /help done']);
+});
+
 test('a failed attempt gives way to the one that followed it at once', () => {
   const attempt = turn('live', 0, [asked('go'), failed(error)], { status: 'failed', error, completedAt: at(1) });
   const success = turn('stored', 3, [asked('go'), said('m', 'done')]);

@@ -212,9 +212,14 @@ const turnTime = ({ completedAt, startedAt }: UnifiedTurn): number | undefined =
 const areWithinWindow = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
   distance(turnTime(a), turnTime(b)) <= MATCH_WINDOW_MS;
 
-/** One had ended before the other began, however alike they are. */
-const areApart = (a: UnifiedTurn, b: UnifiedTurn): boolean =>
-  precedes(a, b) || precedes(b, a) || (isUnsent(a.turnId) && isUnsent(b.turnId) && a.turnId !== b.turnId);
+/** One had ended before the other began, or each answers a message of its own, however alike they are. */
+function areApart(a: UnifiedTurn, b: UnifiedTurn): boolean {
+  const [sent, other] = [a, b].map((turn) => userMessagesOf(turn).find(isAsSent)?.itemId);
+  return precedes(a, b) || precedes(b, a) || (sent !== undefined && other !== undefined && sent !== other);
+}
+
+/** It was seen live: its id tells which message of this program it is. */
+const isAsSent = ({ itemId }: { itemId: string }): boolean => itemId.startsWith('user:');
 
 /** Stands for a message that no agent got. One stop ends many of them at the same time. */
 export const isUnsent = (turnId: string): boolean => turnId.startsWith('input:');
