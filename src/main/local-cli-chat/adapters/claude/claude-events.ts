@@ -93,7 +93,7 @@ export type ClaudeSessionEvent =
       code: 'partial_line' | 'invalid_json' | 'stderr';
       message: string;
     }
-  | { type: 'input.accepted'; operationId: string; turnId: string }
+  | { type: 'input.accepted'; operationId: string; turnId: string; startedAt?: string }
   | { type: 'input.acceptance_unknown'; operationId: string; error: UnifiedError };
 
 export type ClaudeNativeEvent = ClaudeLineEvent | ClaudeSessionEvent;

@@ -107,6 +107,7 @@ test('a turn: accepted before anything else of it, a question answered, its own 
     type: 'input.accepted',
     operationId: 'o1',
     turnId,
+    startedAt: expect.any(String) as string,
   });
 
   await session.writeControlResponse({
@@ -120,6 +121,15 @@ test('a turn: accepted before anything else of it, a question answered, its own 
 
   await send('say: Once more.');
   expect((await next('result', 2)).usage?.costUsd).toBeCloseTo(0.005);
+});
+
+test('a turn begins before Claude Code can have answered it', async () => {
+  const { session, next } = await startReady();
+  const sending = session.sendNative({ operationId: 'o1', content: [{ type: 'text', text: 'say: At once.' }] });
+  const sent = Date.now();
+  while (Date.now() === sent);
+  await sending;
+  expect(Date.parse((await next('input.accepted')).startedAt!)).toBeLessThanOrEqual(sent);
 });
 
 test('the output is read whatever it looks like', async () => {

@@ -176,6 +176,8 @@ export class ClaudeSession {
     this.#isSending = true;
     try {
       const uuid = randomUUID();
+      // Claude Code answers some commands before the write is known to be over.
+      const startedAt = new Date().toISOString();
       await this.#connection.write({
         type: 'user',
         message: { role: 'user', content },
@@ -183,7 +185,7 @@ export class ClaudeSession {
         uuid,
       });
       this.#nativeSelectionNeedsRefresh ||= changesModelOrEffort(content);
-      this.#connection.deliver({ type: 'input.accepted', operationId, turnId: uuid });
+      this.#connection.deliver({ type: 'input.accepted', operationId, turnId: uuid, startedAt });
       return { outboundUuid: uuid };
     } finally {
       this.#isSending = false;

@@ -376,20 +376,21 @@ test('of what the system asks for itself only the turn is seen', () => {
   const { converter } = playClaudeSession([]);
   const convert = (line: JsonObject): ConvertedInput[] => converter.convert(classifyClaudeEvent(line), line);
   converter.registerInternalControlOperation('operation-1');
+  const startedAt = '2026-01-01T00:00:00.000Z';
   const inputs = [
     converter.convert({ type: 'input.accepted', operationId: 'operation-1', turnId: 'turn-1' }),
     ...[begin('message-1'), beginBlock(textBlock()), say('Secretly'), message('message-1', textBlock('Secretly'))].map(
       convert,
     ),
     convert(result()),
-    converter.convert({ type: 'input.accepted', operationId: 'operation-1', turnId: 'turn-2' }),
+    converter.convert({ type: 'input.accepted', operationId: 'operation-1', turnId: 'turn-2', startedAt }),
   ].flat();
   expect(inputs).toMatchObject([
     { type: 'input.accepted', origin: 'internal_control' },
     { type: 'turn.started', turn: { origin: 'internal_control' } },
     { type: 'turn.completed', turnId: 'turn-1' },
     { type: 'input.accepted' },
-    { type: 'turn.started', turn: { turnId: 'turn-2', origin: 'human' } },
+    { type: 'turn.started', turn: { turnId: 'turn-2', origin: 'human', startedAt } },
   ]);
 });
 

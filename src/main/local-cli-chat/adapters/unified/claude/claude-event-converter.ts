@@ -167,12 +167,15 @@ export class ClaudeEventConverter {
     }
   }
 
-  #acceptInput({ operationId, turnId }: ClaudeEventOf<'input.accepted'>): ConvertedInput[] {
+  #acceptInput({ operationId, turnId, startedAt }: ClaudeEventOf<'input.accepted'>): ConvertedInput[] {
     const isInternal = this.#internalOperations.delete(operationId);
     const origin = isInternal ? 'internal_control' : 'human';
     const { turn } = this.#startTurn(turnId, origin);
     this.#waitingTurnId = this.#tellsBeginnings ? turnId : undefined;
-    return [{ type: 'input.accepted', operationId, turnId, ...(isInternal && { origin }) }, turnStarted(turn)];
+    return [
+      { type: 'input.accepted', operationId, turnId, ...(isInternal && { origin }) },
+      turnStarted(turn, startedAt),
+    ];
   }
 
   // ---- Turns ----

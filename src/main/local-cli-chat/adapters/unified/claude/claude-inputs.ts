@@ -6,9 +6,12 @@ import { present } from '../../native-values.ts';
 import { publishableItem } from '../publishable-item.ts';
 import type { ConvertedInput, TurnEvidence } from '../runtime-inputs.ts';
 
-export const turnStarted = ({ turnId, origin }: { turnId: string; origin: TurnOrigin }): ConvertedInput => ({
+export const turnStarted = (
+  { turnId, origin }: { turnId: string; origin: TurnOrigin },
+  startedAt?: string,
+): ConvertedInput => ({
   type: 'turn.started',
-  turn: { turnId, status: 'running', itemsView: 'full', items: [], origin },
+  turn: { turnId, status: 'running', itemsView: 'full', items: [], origin, ...(startedAt && { startedAt }) },
 });
 
 /** Nothing when there is nothing to tell. */
