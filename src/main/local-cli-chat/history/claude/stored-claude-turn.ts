@@ -16,6 +16,7 @@ import {
   parseClaudeUsage,
 } from '../../adapters/claude/claude-events.ts';
 import {
+  claudeToolOutput,
   claudeToolPath,
   convertClaudeBlockWithProjections,
   isClaudeFileTool,
@@ -43,7 +44,6 @@ import {
   hasPublicContent,
   type ItemConversionContext,
   type ItemResolvers,
-  publicText,
   toolResultText,
 } from '../../adapters/unified/content-items.ts';
 import { contextUsageFromUsage } from '../../adapters/unified/context-usage.ts';
@@ -299,7 +299,7 @@ export class StoredClaudeTurn {
     const status = claudeToolResultStatus(result);
     const pending = this.#pendingToolUses.delete(toolUseId) && this.#executionOf(toolUseId);
     if (pending) {
-      const output = status === 'cancelled' ? undefined : publicText(toolResultText(content));
+      const output = status === 'cancelled' ? undefined : claudeToolOutput(content);
       this.add(settleExecutionItem(pending, status, 'tool', output));
       this.#itemsBeforeResult = this.#items.size;
     }

@@ -12,6 +12,7 @@ import {
   reasoningSummaries,
   toolCallItem,
   toolCategory,
+  toolResultText,
   unsupportedItem,
 } from '../content-items.ts';
 import { projectFileChanges } from '../file-changes.ts';
@@ -66,6 +67,12 @@ function convertImage(block: JsonObject, common: CommonFields, context: ItemConv
 }
 
 // ---- Tools ----
+
+/** The agent's own errors and hints stand between marks that are meant for its model. */
+const MODEL_MARKS = /^<(tool_use_error|system-reminder)>([^]*)<\/\1>$/;
+
+export const claudeToolOutput = (content: unknown): string | undefined =>
+  publicText(toolResultText(content).replace(MODEL_MARKS, '$2'));
 
 export const isClaudeCommandTool = (name: string): boolean => /^(?:bash|powershell|shell|command)$/i.test(name);
 

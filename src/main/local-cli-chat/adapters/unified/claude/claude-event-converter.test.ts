@@ -481,7 +481,7 @@ test('a tool that could not change its file tells why, and changes nothing', () 
     [
       accepted(),
       message('m', toolUse('edit-1', 'Edit', { file_path: '/work/a' })),
-      toolResult('edit-1', 'File has not been read yet.', { is_error: true }),
+      toolResult('edit-1', '<tool_use_error>File has not been read yet.</tool_use_error>', { is_error: true }),
       message('answer', textBlock('Sorry.')),
       result(),
     ],

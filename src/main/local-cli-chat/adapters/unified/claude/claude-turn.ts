@@ -5,7 +5,7 @@ import type { ContentItemOf, ItemStatus, TurnOrigin, UnifiedContentItem } from '
 import { type ClaudeToolResult, claudeToolResultStatus } from '../../claude/claude-events.ts';
 import { isObject, isText, type JsonObject, listIn, textIn } from '../../../../kit/json.ts';
 import { isInterruptMarkerText } from '../../native-values.ts';
-import { convertClaudeBlockWithProjections } from './claude-content.ts';
+import { claudeToolOutput, convertClaudeBlockWithProjections } from './claude-content.ts';
 import {
   type ClaudeErrorEvidence,
   claudeNativeErrorEvidence,
@@ -24,8 +24,6 @@ import {
   hasPublicContent,
   type ItemConversionContext,
   type ItemResolvers,
-  publicText,
-  toolResultText,
 } from '../content-items.ts';
 import {
   type ExecutionItem,
@@ -241,7 +239,7 @@ export class ClaudeTurn {
     const earlier = this.#completed.get(toolUseId);
     this.#openToolUses.delete(toolUseId);
     this.#endedToolUses.add(toolUseId);
-    const output = status === 'cancelled' ? undefined : publicText(toolResultText(content));
+    const output = status === 'cancelled' ? undefined : claudeToolOutput(content);
     const settled = open && settleExecutionItem(open, status, 'tool', output);
 
     const toolCall = settled?.type === 'tool_call' ? settled : earlier?.type === 'tool_call' ? earlier : undefined;
