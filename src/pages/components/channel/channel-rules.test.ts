@@ -8,6 +8,7 @@ import {
   buildGroupMemberRows,
   computeMembershipChanges,
 } from './group-members.ts';
+import { previewWordsOf } from './preview-words.ts';
 
 describe('the list of conversations', () => {
   const channel = (id: string, at: string, more: Partial<Channel> = {}): Channel => ({
@@ -35,6 +36,13 @@ describe('the list of conversations', () => {
     expect(entries.map(({ id }) => id)).toEqual(['main', 'new pin', 'old pin', 'later', 'b', 'late', 'z', 'new']);
     expect(entries.filter((entry) => entry.kind === 'channel' && entry.pinned)).toHaveLength(3);
   });
+
+  it.each([
+    ['See **it** in `a_b.ts`', 'See it in a_b.ts'],
+    ['![A cat](/api/app/attachment/0b0d5a4e-1111-4222-8333-123456789abc/content)', 'A cat'],
+    ['![](/api/app/attachment/0b0d5a4e-1111-4222-8333-123456789abc/content)', 'Attachment'],
+    ['---', '---'],
+  ])('shows %j as words', (content, words) => expect(previewWordsOf(content)).toBe(words));
 });
 
 describe('the members of a group', () => {
