@@ -105,5 +105,5 @@ const paymentOf = ({ subscription }: Account, daysAgo: number, status: PaymentRe
   creationTime: daysFromNow(-daysAgo),
   billingPeriodStart: daysFromNow(-daysAgo),
   billingPeriodEnd: daysFromNow(30 - daysAgo),
-  reason: status === 'failed' ? 'card_declined' : null,
+  reason: status === 'failed' ? 'The card was declined' : null,
 });
