@@ -63,7 +63,7 @@ test('a refund is asked for once and can be withdrawn, whatever is lost', async 
   loseAnswers('/subscription-refund/submit');
   await askForRefund();
   await refund('Pending review').waitFor();
-  await status('refund_pending').waitFor();
+  await status('Refunding').waitFor();
 
   loseAnswers('/subscription-refund/{id}/withdraw');
   await press('Withdraw');
