@@ -1,7 +1,7 @@
 import { useAuthStore } from '#pages/auth/auth-store.ts';
 import { apiClient } from '#pages/client/api-client.ts';
 import { apiBaseUrl } from '#pages/kit/service-origin.ts';
-import { useLocale } from '#pages/messages/locale.ts';
+import { translate, useLocale } from '#pages/messages/locale.ts';
 
 export interface UploadedAttachment {
   readonly id: string;
@@ -30,10 +30,10 @@ async function uploadWithProgress(
   request.upload.addEventListener('progress', ({ lengthComputable, loaded, total }) => {
     if (lengthComputable && total > 0) onProgress?.(Math.round((loaded * 100) / total));
   });
-  request.addEventListener('error', () => reject(new Error('Attachment upload network error')));
+  request.addEventListener('error', () => reject(new Error(translate('attachment.networkError'))));
   request.addEventListener('load', () => {
     const { status, responseText } = request;
-    if (status < 200 || status > 299) return reject(new Error(`Attachment upload failed (${status})`));
+    if (status < 200 || status > 299) return reject(new Error(`${translate('attachment.uploadFailed')} (${status})`));
     try {
       resolve(JSON.parse(responseText) as UploadedAttachment);
     } catch {
