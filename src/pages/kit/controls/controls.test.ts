@@ -199,6 +199,9 @@ it('letters typed in a row find the name that begins with them, the same letter 
   await new Promise((resolve) => setTimeout(resolve, 600));
   for (const letter of 'ss') await press(letter);
   expect(focused()).toBe('Sonnet 4');
+  await new Promise((resolve) => setTimeout(resolve, 600));
+  for (const letter of 'sonnet 5') await press(letter);
+  expect(focused()).toBe('Sonnet 5');
 });
 
 it('a date range is chosen with the keys, from its first day to its last, and cleared', async () => {

@@ -34,7 +34,8 @@ function itemForKey(
   if (key === 'End') return items.at(-1);
   const step = arrows[key];
   if (step !== undefined) return items.at((current < 0 && step < 0 ? -1 : current + step) % items.length);
-  if (key.length !== 1 || key === ' ' || ctrlKey || metaKey || altKey) return undefined;
+  // A space chooses, unless a name goes on with it.
+  if (key.length !== 1 || ctrlKey || metaKey || altKey) return undefined;
   return itemBeginningWith(key.toLowerCase(), timeStamp, items, current);
 }
 
