@@ -6,7 +6,7 @@ import { expect } from 'vitest';
 import { Bus } from '#desktop/services/linux/bus.ts';
 import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
-import { processesOf, type RunningProgram, startProgram } from './program.ts';
+import { askPage, processesOf, type RunningProgram, startProgram } from './program.ts';
 import { startSurroundings, type Surroundings } from './surroundings.ts';
 import { Workbench } from './workbench.ts';
 
@@ -98,6 +98,30 @@ export class Desk {
     });
     emit('ActionInvoked', noticeId(), 'default');
     await bus.close();
+  }
+
+  /** Attaches files of the disk, by their paths. */
+  async attach(...files: string[]): Promise<void> {
+    const session = await this.page.context().newCDPSession(this.page);
+    const { root } = await session.send('DOM.getDocument');
+    const { nodeId } = await session.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input[type=file]' });
+    await session.send('DOM.setFileInputFiles', { nodeId, files });
+    await session.detach();
+  }
+
+  /** Names of the attached files that the next page will find. */
+  heldFiles(): Promise<string[]> {
+    return askPage(this.page, async () => {
+      const { promise, resolve } = Promise.withResolvers<ReadonlyMap<string, { file: File }[]>[]>();
+      const opening = indexedDB.open('varlune_kept_files');
+      opening.onsuccess = () => {
+        const { result: database } = opening;
+        const request = database.transaction('varlune_kept_files').objectStore('varlune_kept_files').getAll();
+        request.onsuccess = () => resolve(request.result);
+        database.close();
+      };
+      return (await promise).flatMap((files) => [...files.values()].flat().map(({ file }) => file.name));
+    });
   }
 
   /** Quits as the user does, and answers the exit code. */

@@ -172,6 +172,23 @@ test('a quit in the middle of an answer keeps its words, and what waits behind i
   for (const name of ['waiting.txt', 'written.txt']) await desk.page.getByText(name).waitFor();
 });
 
+test('attached files come back after a quit, also those that were changed or deleted on the disk meanwhile', async () => {
+  const names = ['changed.txt', 'deleted.txt', 'later.txt'];
+  const pathOf = (name: string): string => join(desk.surroundings.folder, name);
+  for (const name of names) writeFileSync(pathOf(name), 'Notes');
+  await desk.workbench.startNewChat();
+  await desk.attach(pathOf('changed.txt'), pathOf('deleted.txt'));
+  await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(expect.arrayContaining(names.slice(0, 2)));
+  writeFileSync(pathOf('changed.txt'), 'More notes');
+  rmSync(pathOf('deleted.txt'));
+  await desk.attach(pathOf('later.txt'));
+  await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(expect.arrayContaining(names));
+  expect(await desk.quit()).toBe(0);
+  await desk.start();
+  for (const name of names) await desk.page.getByText(name).waitFor();
+  for (const name of names) await desk.page.getByRole('button', { name: `Remove ${name}` }).click();
+});
+
 test('what a cloned repository would run waits for the trust of the user', async () => {
   const { page, workbench, surroundings } = desk;
   const repository = join(surroundings.folder, 'cloned');

@@ -1,3 +1,5 @@
+import { SerialQueue } from '#app-shared/base/queues.ts';
+
 export interface KeptFile {
   readonly file: File;
   /** The host's handle for it, which lasts as long as the host. */
@@ -29,5 +31,19 @@ function access(mode: IDBTransactionMode, ask: (records: IDBObjectStore) => IDBR
 export const readFiles = (account: string): Promise<FilesByAddress | undefined> =>
   access('readonly', (records) => records.get(account)) as Promise<FilesByAddress | undefined>;
 
-export const writeFiles = (account: string, files: FilesByAddress): Promise<unknown> =>
-  access('readwrite', (records) => (files.size > 0 ? records.put(new Map(files), account) : records.delete(account)));
+/** The browser's own copies. It refuses a file that was changed on the disk since, and all that is written with it. */
+const copies = new WeakMap<File, File>();
+/** Each knows the copies that the one before has made. */
+const writings = new SerialQueue();
+
+export function writeFiles(account: string, files: FilesByAddress): Promise<void> {
+  const written = [...files];
+  const copied = ({ file, ...kept }: KeptFile): KeptFile => ({ ...kept, file: copies.get(file) ?? file });
+  return writings.run(async () => {
+    const record = new Map(written.map(([address, kept]) => [address, kept.map(copied)]));
+    await access('readwrite', (records) => (record.size > 0 ? records.put(record, account) : records.delete(account)));
+    const stored = await readFiles(account);
+    for (const [address, kept] of written)
+      for (const [place, { file }] of kept.entries()) copies.set(file, stored!.get(address)![place]!.file);
+  });
+}

@@ -36,7 +36,7 @@ async function startPage(write: Write, onDisk: string | null = null, files = new
   Object.assign(pageBridge().varlune!, { keptText: { read, write } });
   vi.stubGlobal('indexedDB', {});
   vi.mocked(readFiles).mockImplementation(async (account) => files.get(account));
-  vi.mocked(writeFiles).mockImplementation(async (account, kept) => files.set(account, kept));
+  vi.mocked(writeFiles).mockImplementation(async (account, kept) => void files.set(account, kept));
   const kept = useKeptTextStore();
   await useAuthStore().loginWithOtp('ann@example.com', '123456');
   await vi.waitFor(() => expect(kept.readings).toBe(1));
