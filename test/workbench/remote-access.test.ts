@@ -153,6 +153,22 @@ test('it sends a file along, and reads what the agent has made', async () => {
   await desk.workbench.turns.last().getByText('photos.zip').waitFor();
 });
 
+test('its files are there when a message that waited comes back after a quit', async () => {
+  const session = await begin('slow: 600');
+  await expect.poll(() => runtime(session.nativeSessionId)?.currentTurn?.status, PATIENT).toBe('running');
+  const resourceIds = await phone.upload({ session }, [
+    ['waiting.txt', Buffer.from('Notes')],
+    ['waiting.pdf', randomBytes(1_500_000)],
+  ]);
+  await ask('submitMessage', { ...operation(), session, text: 'say: Later.', resourceIds });
+  await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(['waiting.txt', 'waiting.pdf']);
+  expect(await desk.quit()).toBe(0);
+  await desk.start();
+  await desk.workbench.session('slow: 600').click(PATIENT);
+  await expect.poll(() => desk.workbench.composer.inputValue(), PATIENT).toBe('say: Later.');
+  for (const name of ['waiting.txt', 'waiting.pdf']) await desk.page.getByText(name).waitFor();
+});
+
 test('in a folder with programs of its own it works without them, and waits for nobody at this computer', async () => {
   const servers = join(desk.project, '.mcp.json');
   writeFileSync(servers, '{}');

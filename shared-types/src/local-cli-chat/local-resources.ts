@@ -94,6 +94,6 @@ export const localResourceApplications = variant(
 );
 export type LocalResourceApplications = Infer<typeof localResourceApplications>;
 
-/** Below this path of their own origin the pages find the sound or film behind a handle. */
+/** Below this path of their own origin the pages find the file behind a handle. */
 export const LOCAL_MEDIA_PATH = '/local-media/';
 export const localMediaPath = (resourceId: string): string => LOCAL_MEDIA_PATH + encodeURIComponent(resourceId);

@@ -298,6 +298,31 @@ describe('sending', () => {
     expect([...texts.values()].filter(Boolean)).toEqual([]);
   });
 
+  test('files of a paired browser are kept while their message waits', async () => {
+    const ofHost = 'From the phone';
+    vi.stubGlobal('fetch', async (_address: string, { headers }: { headers: { range: string } }) => {
+      const start = Number(/\d+/.exec(headers.range)![0]);
+      return new Response(ofHost.slice(start, start + 10), { status: 206 });
+    });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const keepFiles = vi.fn<ChatPorts['kept']['keepFiles']>();
+    const { host } = await open(new FakeHost(), { kept: { ...keepTexts().kept(1), keepFiles } });
+    const session = host.addSession('session');
+    host.submit(session, 'first', text('first'));
+    const resource = {
+      resourceId: 'handle',
+      kind: 'image',
+      name: 'image.png',
+      sizeBytes: ofHost.length,
+      preview: 'image',
+      availability: 'available',
+    } as const;
+    host.submit(session, 'second', [...text('second'), { type: 'resource', resource }]);
+    const kept = () => keepFiles.mock.calls.flatMap(([, given]) => given).find(({ resourceId }) => resourceId);
+    await vi.waitFor(() => expect(kept()).toMatchObject({ resourceId: 'handle' }));
+    expect(await kept()!.file.text()).toBe(ofHost);
+  });
+
   test('a first message does not return to a page that was loaded anew while its agent still starts', async () => {
     const { texts, kept } = keepTexts();
     texts.set(`chat-waiting:1/${new Date().toISOString()}/new:before`, 'first');

@@ -3,10 +3,10 @@ import { LOCAL_MEDIA_PATH } from '#shared-types/local-cli-chat/local-resources.t
 import type { LocalResourceRegistry } from './local-resource-registry.ts';
 import { openFileOnly } from './text-files.ts';
 
-/** An answer travels whole, on the line that the chat's news take too. The player asks for the rest. */
+/** An answer travels whole, on the line that the chat's news take too. Who asked asks for the rest. */
 const LARGEST_PART = 1024 * 1024;
 
-/** Sound and film for the players of the signed-in window, by their handles and piece by piece. */
+/** Files for the signed-in window, by their handles and piece by piece. Only players get more than bytes to see. */
 export async function serveLocalMedia(
   { url, headers }: PageRequest,
   resources: Pick<LocalResourceRegistry, 'use'>,
@@ -14,7 +14,7 @@ export async function serveLocalMedia(
 ): Promise<PageResponse | undefined> {
   if (windowId === undefined || !url.pathname.startsWith(LOCAL_MEDIA_PATH)) return undefined;
   const found = await resources.use(windowId, url.pathname.slice(LOCAL_MEDIA_PATH.length));
-  if (typeof found === 'string' || !/^(?:audio|video)\//.test(found.mimeType)) return undefined;
+  if (typeof found === 'string' || found.pathKind !== 'file') return undefined;
 
   const { canonicalPath, sizeBytes, mimeType } = found;
   const [, first = '0', last] = /^bytes=(\d+)-(\d+)?$/.exec(headers.range ?? '') ?? [];
@@ -25,7 +25,7 @@ export async function serveLocalMedia(
   return {
     status: 206,
     headers: {
-      'content-type': mimeType,
+      'content-type': /^(?:audio|video)\//.test(mimeType) ? mimeType : 'application/octet-stream',
       'content-length': String(body.length),
       'content-range': `bytes ${start}-${start + body.length - 1}/${sizeBytes}`,
       'accept-ranges': 'bytes',

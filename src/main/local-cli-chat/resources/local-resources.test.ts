@@ -423,7 +423,7 @@ describe('what the user does with a file', () => {
   });
 });
 
-test('sound and film are served in parts, to their own window only; no other file is', async () => {
+test('files are served in parts, to their own window only; a page among them is nothing but bytes there', async () => {
   const sound = Buffer.alloc(1024 * 1024 + 10, 'sound');
   const handleOf = async (name: string) =>
     dataOf(await resources.registerTrustedPath({ path: await file(name, sound), owner: WINDOW })).resourceId;
@@ -439,7 +439,12 @@ test('sound and film are served in parts, to their own window only; no other fil
   });
   expect(await ask(song, 'bytes=1048580-1048584')).toMatchObject({ status: 206, body: Buffer.from('sound') });
   expect(await ask(song, 'bytes=2000000-')).toMatchObject({ status: 416 });
-  expect([await ask(song, undefined, 2), await ask(await handleOf('page.html'))]).toEqual([undefined, undefined]);
+  expect((await ask(await handleOf('page.html')))?.headers).toMatchObject({
+    'content-type': 'application/octet-stream',
+    'x-content-type-options': 'nosniff',
+  });
+  const directory = dataOf(await resources.registerTrustedPath({ path: folder, owner: WINDOW }));
+  expect([await ask(song, undefined, 2), await ask(directory.resourceId)]).toEqual([undefined, undefined]);
 });
 
 test('names', () => {

@@ -10,7 +10,7 @@ import { afterStartOf } from '../timeline/timeline.ts';
 import { applyEditorText, contentOf } from './composer-editor.ts';
 import { Conversation, type LeftMessage } from './conversation.ts';
 import type { Conversations } from './conversations.ts';
-import { filesToKeep, keptBefore } from './registered-files.ts';
+import { fetchedFiles, filesToKeep, holdFiles, keptBefore } from './registered-files.ts';
 
 export interface KeptConversationsPorts {
   readonly kept: KeptText;
@@ -69,12 +69,13 @@ export function keepConversations({
     }
     return found;
   });
-  watch(contents, (now, before) => {
+  watch([contents, fetchedFiles], ([now], [before]) => {
     for (const address of new Set([...before.keys(), ...now.keys()])) {
       const content = now.get(address) ?? emptyComposerEditor;
       kept.keep(address, content.text);
       kept.keepFiles(address, filesToKeep(content));
     }
+    holdFiles([...now.values()].flatMap(({ resources }) => resources));
   });
 
   const folders = computed(() => {

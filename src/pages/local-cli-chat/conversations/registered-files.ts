@@ -1,11 +1,14 @@
 /** Files of the user, and the handles that the host gives out for them. */
+import { shallowRef } from 'vue';
+import { SerialQueue } from '#app-shared/base/queues.ts';
 import {
   succeeded,
   type ResourceDescriptor,
   type ResultEnvelope,
   type SessionRef,
 } from '#shared-types/local-cli-chat/codecs.ts';
-import { onAccountEnd } from '#pages/kit/account-scope.ts';
+import { localMediaPath } from '#shared-types/local-cli-chat/local-resources.ts';
+import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
 import type { KeptFile } from '#pages/stores/kept-files.ts';
 import type { BridgeCalls } from '../bridge-calls.ts';
 import type { ComposerEditor, PendingFile } from '../records.ts';
@@ -14,10 +17,18 @@ import { mergeResources } from './composer-editor.ts';
 const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
 /** Those that a former page has given to the host, by the handle's id, or by name if that page ended right then. */
 const filesBefore = new Map<string, PendingFile>();
-onAccountEnd(() => filesBefore.clear());
+/** Those that a paired browser has attached, by the handle's id. */
+export const fetchedFiles = shallowRef<ReadonlyMap<string, PendingFile>>(new Map());
+onAccountEnd(() => {
+  filesBefore.clear();
+  fetchedFiles.value = new Map();
+});
 
 export const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
-  fileOf.get(resource) ?? filesBefore.get(resource.resourceId) ?? filesBefore.get(resource.name);
+  fileOf.get(resource) ??
+  filesBefore.get(resource.resourceId) ??
+  fetchedFiles.value.get(resource.resourceId) ??
+  filesBefore.get(resource.name);
 
 /** The content with a handle in the place of each file. One that is given back brings its handles along. */
 export async function registerFiles(
@@ -56,4 +67,39 @@ export function keptBefore({ file, resourceId }: KeptFile): PendingFile {
   const pendingFile = { localId: crypto.randomUUID(), file };
   filesBefore.set(resourceId ?? file.name, pendingFile);
   return pendingFile;
+}
+
+const fetching = new Set<string>();
+/** One at a time: the chat's news take the same line. */
+const fetches = new SerialQueue();
+
+/** Holds those of these that came from elsewhere: the host has their content, but its handles end with it. */
+export function holdFiles(resources: readonly ResourceDescriptor[]): void {
+  const ids = new Set(resources.map(({ resourceId }) => resourceId));
+  const held = [...fetchedFiles.value].filter(([resourceId]) => ids.has(resourceId));
+  if (held.length < fetchedFiles.value.size) fetchedFiles.value = new Map(held);
+  for (const resource of resources) {
+    const { resourceId } = resource;
+    if (knownFile(resource) || fetching.has(resourceId)) continue;
+    fetching.add(resourceId);
+    const account = accountTicket();
+    fetches
+      .run(() => fetchFile(resource))
+      .then((file) => {
+        if (account.isCurrent)
+          fetchedFiles.value = new Map(fetchedFiles.value).set(resourceId, { localId: crypto.randomUUID(), file });
+      })
+      .catch((error: unknown) => console.warn('An attached file could not be kept', error))
+      .finally(() => fetching.delete(resourceId));
+  }
+}
+
+async function fetchFile({ resourceId, name, mimeType: type, sizeBytes = 0 }: ResourceDescriptor): Promise<File> {
+  const parts: Blob[] = [];
+  for (let size = 0; size < sizeBytes; size += parts.at(-1)!.size) {
+    const answer = await fetch(localMediaPath(resourceId), { headers: { range: `bytes=${size}-` } });
+    if (!answer.ok) throw new Error(`${name}: ${answer.status}`);
+    parts.push(await answer.blob());
+  }
+  return new File(parts, name, { type });
 }
