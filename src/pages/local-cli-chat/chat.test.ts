@@ -298,15 +298,17 @@ describe('sending', () => {
     expect([...texts.values()].filter(Boolean)).toEqual([]);
   });
 
-  test('files of a paired browser are kept while their message waits', async () => {
+  test('files of a paired browser are kept while their message waits, also beside an own one of that name', async () => {
     const ofHost = 'From the phone';
     vi.stubGlobal('fetch', async (_address: string, { headers }: { headers: { range: string } }) => {
       const start = Number(/\d+/.exec(headers.range)![0]);
       return new Response(ofHost.slice(start, start + 10), { status: 206 });
     });
     onTestFinished(() => void vi.unstubAllGlobals());
+    const own = new File(['Own'], 'image.png');
+    const files = new Map([['chat:new', [{ file: own }]]]);
     const keepFiles = vi.fn<ChatPorts['kept']['keepFiles']>();
-    const { host } = await open(new FakeHost(), { kept: { ...keepTexts().kept(1), keepFiles } });
+    const { host } = await open(new FakeHost(), { kept: { ...keepTexts().kept(1), files, keepFiles } });
     const session = host.addSession('session');
     host.submit(session, 'first', text('first'));
     const resource = {

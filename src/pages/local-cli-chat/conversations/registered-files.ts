@@ -15,8 +15,9 @@ import type { ComposerEditor, PendingFile } from '../records.ts';
 import { mergeResources } from './composer-editor.ts';
 
 const fileOf = new WeakMap<ResourceDescriptor, PendingFile>();
-/** Those that a former page has given to the host, by the handle's id, or by name if that page ended right then. */
+/** Those that a former page has given to the host, by the handle's id, or by name and size if that page ended right then. */
 const filesBefore = new Map<string, PendingFile>();
+const nameAndSize = (name: string, size: number | undefined): string => `${name}/${size}`;
 /** Those that a paired browser has attached, by the handle's id. */
 export const fetchedFiles = shallowRef<ReadonlyMap<string, PendingFile>>(new Map());
 onAccountEnd(() => {
@@ -28,7 +29,7 @@ export const knownFile = (resource: ResourceDescriptor): PendingFile | undefined
   fileOf.get(resource) ??
   filesBefore.get(resource.resourceId) ??
   fetchedFiles.value.get(resource.resourceId) ??
-  filesBefore.get(resource.name);
+  filesBefore.get(nameAndSize(resource.name, resource.sizeBytes));
 
 /** The content with a handle in the place of each file. One that is given back brings its handles along. */
 export async function registerFiles(
@@ -65,7 +66,7 @@ export const filesToKeep = ({ resources, pendingFiles }: ComposerEditor): KeptFi
 
 export function keptBefore({ file, resourceId }: KeptFile): PendingFile {
   const pendingFile = { localId: crypto.randomUUID(), file };
-  filesBefore.set(resourceId ?? file.name, pendingFile);
+  filesBefore.set(resourceId ?? nameAndSize(file.name, file.size), pendingFile);
   return pendingFile;
 }
 
