@@ -196,12 +196,10 @@ test('a file that a tool hands over is in view below the last words', async () =
   await workbench.send(`say: ${'Much.\\n\\n'.repeat(40)}Before.`);
   await workbench.waitForAnswer('Before.');
   const handOver = { path: join(desk.project, 'notes.txt') };
-  await workbench.send(
-    `tool: mcp__varlune_products__register_product ${JSON.stringify(handOver)}`,
-    'wait: 1000 say: Here it is.',
-  );
+  // The words are there for a while before the turn ends.
+  await workbench.send(`tool: mcp__varlune_products__register_product ${JSON.stringify(handOver)}`, 'slow: 8');
   await workbench.question.getByRole('button', { name: 'Allow once' }).click(PATIENT);
-  await workbench.waitForAnswer('Here it is.');
+  await workbench.waitForAnswer('word1 word2 word3 word4 word5 word6 word7 word8');
   await workbench.part('localCliFileChangeSummary-row', { hasText: 'notes.txt' }).waitFor();
   const view = workbench.part('localCliHistoryTimeline-local-cli-history-scroller');
   const belowView = () => view.evaluate((element) => element.scrollHeight - element.scrollTop - element.clientHeight);
