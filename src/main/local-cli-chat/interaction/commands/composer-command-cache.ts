@@ -20,6 +20,7 @@ export interface ComposerCommandScope {
 interface IssuedCommand {
   owner: string;
   vendorType: VendorType;
+  folder: string;
   command: CachedCommand;
   /** The list that it was taken from. */
   source: readonly CachedCommand[];
@@ -56,11 +57,12 @@ export class ComposerCommandCache {
   /** Nothing when the agent has to be asked first. */
   list(scope: ComposerCommandScope, query = ''): ComposerCommand[] | undefined {
     const { owner, vendorType } = scope;
+    const folder = normalizeWorkingDirectory(scope.workingDirectory);
     const source = this.#lists.get(cacheKeyOf(scope));
     const sought = lowerCased(query.trim());
     return source?.filter(isFoundBy(sought)).map((command) => {
       const commandId = randomUUID();
-      this.#issued.set(commandId, { owner, vendorType, command, source });
+      this.#issued.set(commandId, { owner, vendorType, folder, command, source });
       const { label, description, source: kind } = command;
       return {
         commandId,
@@ -82,7 +84,10 @@ export class ComposerCommandCache {
     if (!issued) throw refusal('composer_command_invalid');
     const { owner, vendorType, command, source } = issued;
     if (owner !== scope.owner || vendorType !== scope.vendorType) throw refusal('composer_command_scope_mismatch');
-    if (source !== this.#lists.get(cacheKeyOf(scope))) throw refusal('composer_command_expired');
+    // Who picks a skill for a new chat may choose its project afterwards.
+    const hasMoved = issued.folder !== normalizeWorkingDirectory(scope.workingDirectory);
+    const isOnOffer = hasMoved ? this.mayHave(scope, command) : source === this.#lists.get(cacheKeyOf(scope));
+    if (!isOnOffer) throw refusal('composer_command_expired');
     const invocation = shownInvocation(command);
     if (text !== invocation && !text.startsWith(`${invocation} `)) throw refusal('composer_command_text_mismatch');
     return { command, argumentsText: text.slice(invocation.length).trimStart() };

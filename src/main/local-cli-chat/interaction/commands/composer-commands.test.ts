@@ -218,6 +218,8 @@ it('asks an agent of its own for a chat without session', async () => {
     expect(listed.map(({ invocation }) => invocation)).toEqual(['/tidy']);
     const call = { draft, commandId: listed[0]!.commandId, text: '/tidy' };
     expect(await commands.resolve(call)).toMatchObject({ claudeSkill: { name: 'tidy' } });
+    const inProject = { ...call, draft: { ...draft, workingDirectory: join(folder, 'project-chosen-afterwards') } };
+    expect(await commands.resolve(inProject)).toMatchObject({ claudeSkill: { name: 'tidy' } });
     expect(await commands.list({ draft: { ...draft, vendorType: 'codex' } }, '')).toEqual([]);
   } finally {
     vi.unstubAllEnvs();
