@@ -518,12 +518,16 @@ it.each([
 });
 
 it('a part of the page takes the keyboard when nothing is left in it that had it before, and only then', () => {
+  installFocusReturn(document);
   const main = document.body.appendChild(document.createElement('main'));
-  main.innerHTML = '<button>Add</button>';
-  focusLastIn(main);
-  expect(document.activeElement).toBe(main);
-  main.querySelector('button')!.focus();
-  expect(main.hasAttribute('tabindex')).toBe(false);
+  for (const time of ['once', 'again']) {
+    main.innerHTML = '<button>Withdraw</button>';
+    focusLastIn(main);
+    expect(document.activeElement).toBe(main);
+    expect(main.hasAttribute('tabindex'), time).toBe(true);
+    main.querySelector('button')!.focus();
+    expect(main.hasAttribute('tabindex')).toBe(false);
+  }
 });
 
 it.each([

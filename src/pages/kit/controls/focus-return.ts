@@ -67,7 +67,14 @@ export function focusLastIn(place: HTMLElement): void {
   if (!last && !place.hasAttribute('tabindex')) {
     // A part of the page takes the keyboard only while it says so.
     place.tabIndex = -1;
-    place.addEventListener('blur', () => place.removeAttribute('tabindex'), { once: true });
+    place.addEventListener(
+      'blur',
+      () => {
+        place.removeAttribute('tabindex');
+        steps = steps.filter((step) => step !== place);
+      },
+      { once: true },
+    );
   }
   (last ?? place).focus({ preventScroll: true });
 }
