@@ -112,15 +112,21 @@ export class Desk {
   /** Names of the attached files that the next page will find. */
   heldFiles(): Promise<string[]> {
     return askPage(this.page, async () => {
-      const { promise, resolve } = Promise.withResolvers<ReadonlyMap<string, { file: File }[]>[]>();
+      const { promise, resolve } = Promise.withResolvers<(File | ReadonlyMap<string, { id: string }[]>)[]>();
+      const keys = Promise.withResolvers<IDBValidKey[]>();
       const opening = indexedDB.open('varlune_kept_files');
       opening.onsuccess = () => {
-        const { result: database } = opening;
-        const request = database.transaction('varlune_kept_files').objectStore('varlune_kept_files').getAll();
-        request.onsuccess = () => resolve(request.result);
-        database.close();
+        const records = opening.result.transaction('varlune_kept_files').objectStore('varlune_kept_files');
+        const [all, allKeys] = [records.getAll(), records.getAllKeys()];
+        all.onsuccess = () => resolve(all.result);
+        allKeys.onsuccess = () => keys.resolve(allKeys.result);
+        opening.result.close();
       };
-      return (await promise).flatMap((files) => [...files.values()].flat().map(({ file }) => file.name));
+      const [found, places] = await Promise.all([promise, keys.promise]);
+      const ids = found
+        .flatMap((record) => (record instanceof File ? [] : [...record.values()].flat()))
+        .map(({ id }) => id);
+      return ids.map((id) => (found[places.findIndex((key) => Array.isArray(key) && key[1] === id)] as File).name);
     });
   }
 

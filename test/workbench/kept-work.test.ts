@@ -1,6 +1,6 @@
-import { globSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, globSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { Desk } from './desk.ts';
 import { PATIENT } from './program.ts';
 
@@ -181,12 +181,19 @@ test('attached files come back after a quit, also those that were changed or del
   await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(expect.arrayContaining(names.slice(0, 2)));
   writeFileSync(pathOf('changed.txt'), 'More notes');
   rmSync(pathOf('deleted.txt'));
+  // A log that grows faster than it can be copied holds up no other file.
+  const log = pathOf('growing.log');
+  writeFileSync(log, 'A line\n');
+  const growth = setInterval(() => appendFileSync(log, 'Another\n'), 1);
+  onTestFinished(() => clearInterval(growth));
+  await desk.attach(log);
   await desk.attach(pathOf('later.txt'));
   await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(expect.arrayContaining(names));
   expect(await desk.quit()).toBe(0);
   await desk.start();
   for (const name of names) await desk.page.getByText(name).waitFor();
-  for (const name of names) await desk.page.getByRole('button', { name: `Remove ${name}` }).click();
+  const remove = desk.page.getByRole('button', { name: /^Remove .*\.(?:txt|log)$/ });
+  while ((await remove.count()) > 0) await remove.first().click();
 });
 
 test('what a cloned repository would run waits for the trust of the user', async () => {

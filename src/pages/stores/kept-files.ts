@@ -28,22 +28,68 @@ function access(mode: IDBTransactionMode, ask: (records: IDBObjectStore) => IDBR
   return promise;
 }
 
-export const readFiles = (account: string): Promise<FilesByAddress | undefined> =>
-  access('readonly', (records) => records.get(account)) as Promise<FilesByAddress | undefined>;
+/** In the place of each file stands the id of its own record. */
+interface Entry extends Omit<KeptFile, 'file'> {
+  readonly id: string;
+}
 
-/** The browser's own copies. It refuses a file that was changed on the disk since, and all that is written with it. */
-const copies = new WeakMap<File, File>();
-/** Each knows the copies that the one before has made. */
+/** A file is copied once: it can be long, and the browser refuses one that was changed on the disk since. */
+const ids = new WeakMap<File, string>();
 const writings = new SerialQueue();
+/** What is still to be written, by account. */
+const latest = new Map<string, FilesByAddress>();
+
+export async function readFiles(account: string): Promise<FilesByAddress | undefined> {
+  const record = await access('readonly', (records) => records.get(account));
+  if (!record) return undefined;
+  const files = new Map<string, KeptFile[]>();
+  for (const [address, kept] of record as Map<string, (Entry | KeptFile)[]>) {
+    const found = kept.map(async (entry) => {
+      // It stood there itself once.
+      if ('file' in entry) return entry;
+      const { id, ...one } = entry;
+      const file = (await access('readonly', (records) => records.get([account, id]))) as File;
+      ids.set(file, id);
+      return { ...one, file };
+    });
+    files.set(address, await Promise.all(found));
+  }
+  return files;
+}
 
 export function writeFiles(account: string, files: FilesByAddress): Promise<void> {
-  const written = [...files];
-  const copied = ({ file, ...kept }: KeptFile): KeptFile => ({ ...kept, file: copies.get(file) ?? file });
+  latest.set(account, new Map(files));
   return writings.run(async () => {
-    const record = new Map(written.map(([address, kept]) => [address, kept.map(copied)]));
-    await access('readwrite', (records) => (record.size > 0 ? records.put(record, account) : records.delete(account)));
-    const stored = await readFiles(account);
-    for (const [address, kept] of written)
-      for (const [place, { file }] of kept.entries()) copies.set(file, stored!.get(address)![place]!.file);
+    const given = latest.get(account);
+    latest.delete(account);
+    if (given) await write(account, given);
+  });
+}
+
+async function write(account: string, files: FilesByAddress): Promise<void> {
+  const ofAccount = IDBKeyRange.bound([account], [account, []]);
+  const keys = (await access('readonly', (records) => records.getAllKeys(ofAccount))) as [string, string][];
+  const unused = new Map(keys.map((key) => [key[1], key]));
+  const stored = new Set(unused.keys());
+  const entries = new Map<string, Entry[]>();
+  for (const [address, kept] of files) {
+    const written: Entry[] = [];
+    for (const { file, ...one } of kept) {
+      const id = ids.get(file) ?? crypto.randomUUID();
+      try {
+        if (!stored.has(id)) await access('readwrite', (records) => records.put(file, [account, id]));
+        ids.set(file, id);
+        written.push({ ...one, id });
+      } catch (error) {
+        // One that changes all the time, as a log, cannot be copied.
+        console.warn('An attached file could not be kept', error);
+      }
+      unused.delete(id);
+    }
+    if (written.length > 0) entries.set(address, written);
+  }
+  await access('readwrite', (records) => {
+    for (const key of unused.values()) records.delete(key);
+    return entries.size > 0 ? records.put(entries, account) : records.delete(account);
   });
 }
