@@ -520,9 +520,13 @@ it.each([
 it('a part of the page takes the keyboard when nothing is left in it that had it before, and only then', () => {
   installFocusReturn(document);
   const main = document.body.appendChild(document.createElement('main'));
-  for (const time of ['once', 'again']) {
+  for (const [time, place] of [
+    ['once', main],
+    ['again', main],
+    ['after a dialog', document.body],
+  ] as const) {
     main.innerHTML = '<button>Withdraw</button>';
-    focusLastIn(main);
+    focusLastIn(place);
     expect(document.activeElement).toBe(main);
     expect(main.hasAttribute('tabindex'), time).toBe(true);
     main.querySelector('button')!.focus();

@@ -63,7 +63,10 @@ function goBack(places: readonly HTMLElement[]): void {
 
 /** Where the keyboard was there, as far as that is still to be had. */
 export function focusLastIn(place: HTMLElement): void {
-  const last = steps.findLast((step) => place.contains(step) && isUsable(step));
+  const last = steps.findLast((step) => step !== place && place.contains(step) && isUsable(step));
+  // The whole window begins with the buttons that close it.
+  const page = place === document.body && document.querySelector('main');
+  if (!last && page) return focusLastIn(page);
   if (!last && !place.hasAttribute('tabindex')) {
     // A part of the page takes the keyboard only while it says so.
     place.tabIndex = -1;
