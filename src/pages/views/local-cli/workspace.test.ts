@@ -53,6 +53,17 @@ it('leads from the list to a conversation and back to a new chat, where the next
   expect([mode(), document.activeElement?.tagName]).toEqual(['guide', 'TEXTAREA']);
 });
 
+it('who was on the page as a whole writes in the conversation to which he is taken', async () => {
+  const { page, chat, stored } = await open();
+  // So it is for somebody whose button went with the former conversation.
+  const main = page.find('main').element;
+  main.tabIndex = -1;
+  main.focus();
+  await chat.selectSession({ session: stored });
+  await flushPromises();
+  expect(document.activeElement?.tagName).toBe('TEXTAREA');
+});
+
 it('a first message that comes back into the new chat on the screen leaves the keyboard there', async () => {
   const { host, chat, press } = await open();
   const held = Promise.withResolvers<ReturnType<typeof errorResult>>();
