@@ -66,6 +66,16 @@ describe('lists of sessions', () => {
     expect(ids()).toHaveLength(10);
   });
 
+  test('show more also when they are loaded anew before the answer', async () => {
+    const { lists, offer, ids } = open();
+    offer(20);
+    await lists.loadSessions(project);
+    await Promise.all([lists.loadSessions(project, { append: true }), lists.loadSessions(project)]);
+    expect(ids()).toHaveLength(10);
+    await lists.loadSessions(project);
+    expect(ids()).toHaveLength(10);
+  });
+
   test('follow the newest request, and keep their rows when it fails', async () => {
     const { host, lists, offer, ids } = open();
     const [slow, fast] = [Promise.withResolvers<void>(), entry('new')];

@@ -60,6 +60,8 @@ export function createSessionLists(calls: BridgeCalls) {
   const forgotten = shallowReactive(new Set<SessionKey>());
   const takenOut = new Set<SessionKey>();
   const latest = new Map<string, Scope>();
+  /** So many rows somebody has asked for who does not have them yet. Whatever reads the list anew brings them. */
+  const askedFor = new Map<string, number>();
 
   /** Of each list the newest request counts, in whatever order the answers come. */
   function renew(list: string): { readonly isCurrent: boolean } {
@@ -107,11 +109,13 @@ export function createSessionLists(calls: BridgeCalls) {
   async function loadSessions(
     selector = selectedGroup.value,
     { append, reloadIndex }: LoadOptions = {},
-    wanted = sessionListFor(selector).items.length,
+    wanted = askedFor.get(sessionListKey(selector)) ?? sessionListFor(selector).items.length,
   ): Promise<void> {
+    const key = sessionListKey(selector);
     const shown = sessionListFor(selector);
     if (append && !isContinued(shown)) return;
-    const request = renew(sessionListKey(selector));
+    if (append) askedFor.set(key, shown.items.length + SESSIONS_A_PAGE[selector.scope]);
+    const request = renew(key);
     setSessions(selector, append || shown.status !== 'ready' ? withStatus(shown, 'loading') : shown);
 
     let items: readonly SessionListEntry[] = append ? shown.items : [];
@@ -120,9 +124,7 @@ export function createSessionLists(calls: BridgeCalls) {
       const position = page ? behind(page) : append ? behind(shown) : reloadIndex && { reloadIndex };
       const reply = await requestSessions(selector, position || {}, append ? 0 : wanted - items.length);
       if (!request.isCurrent) return;
-      if (!reply.ok && append && isIndexChanged(reply.error)) {
-        return loadSessions(selector, { reloadIndex: true }, shown.items.length + 1);
-      }
+      if (!reply.ok && append && isIndexChanged(reply.error)) return loadSessions(selector, { reloadIndex: true });
       if (!reply.ok && page && isIndexChanged(reply.error)) return loadSessions(selector, {}, wanted);
       if (!reply.ok && isGone(selector, reply.error)) return setSessions(selector, noSessions);
       if (!reply.ok) {
@@ -132,6 +134,7 @@ export function createSessionLists(calls: BridgeCalls) {
       page = reply.data;
       items = mergeByKey(items, page.items.filter(isKnown), keyOfEntry);
     } while (!append && items.length < wanted && isContinued(page));
+    askedFor.delete(key);
     setSessions(selector, readyState(items.filter(isKnown).map(withKnownTitle), page));
   }
 
