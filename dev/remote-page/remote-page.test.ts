@@ -37,3 +37,15 @@ test('it goes on sending when the computer has lost the model that was chosen he
   state.suppliers = ['a', 'b'].map(supplierOf);
   await sendTo('b');
 });
+
+test('a new link that is opened in place of the page is taken', () => {
+  chat.state = reactive({ phase: 'unpaired' });
+  const reload = vi.spyOn(location, 'reload').mockReturnValue();
+  mount(RemotePage);
+  location.hash = 'part-of-an-answer';
+  window.dispatchEvent(new Event('hashchange'));
+  expect(reload).not.toHaveBeenCalled();
+  location.hash = 'exchangeId=1';
+  window.dispatchEvent(new Event('hashchange'));
+  expect(reload).toHaveBeenCalled();
+});
