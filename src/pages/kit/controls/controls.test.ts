@@ -575,6 +575,20 @@ it('a button that has nothing left to do after its work leaves the keyboard to t
   expect(document.activeElement).toBe(field);
 });
 
+it('a button gets the keyboard back when the page around it reads anew before it is switched on again', async () => {
+  installFocusReturn(document);
+  const page = document.body.appendChild(document.createElement('div'));
+  page.setAttribute('aria-busy', 'true');
+  const wrapper = mount(UiButton, { attachTo: page, props: { busy: true, disabled: true } });
+  document.body.appendChild(document.createElement('input')).focus();
+  focusOnceOn(wrapper.get('button').element);
+  (document.activeElement as HTMLElement).blur();
+  await wrapper.setProps({ busy: false });
+  expect(document.activeElement).toBe(document.body);
+  await wrapper.setProps({ disabled: false });
+  expect(document.activeElement).toBe(wrapper.get('button').element);
+});
+
 describe('a list to search and choose from', () => {
   it('is walked while the keyboard stays in its text field', async () => {
     const chosen = vi.fn();

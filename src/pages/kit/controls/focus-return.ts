@@ -33,9 +33,9 @@ export function focusOnceOn(control: HTMLElement): void {
   const places = placesOf(control);
   forget();
   observer = new MutationObserver((changes) => {
-    // One that has nothing left to do stays switched off after its work.
+    // One that has nothing left to do stays switched off after its work, and after that of the page around it.
     const isDone =
-      !control.matches('[aria-busy=true]') && changes.some(({ attributeName }) => attributeName === 'aria-busy');
+      !control.closest('[aria-busy=true]') && changes.some(({ attributeName }) => attributeName === 'aria-busy');
     if (control.isConnected && control.matches(':disabled') && !isDone) return;
     forget();
     if (isUsable(control)) control.focus({ preventScroll: true });
