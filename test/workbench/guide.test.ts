@@ -71,12 +71,15 @@ test('it waits for the plan through a reload, and arrives once', async () => {
   await sendUntilAsked();
   const hasPlan = { hasActivePaidSubscription: true, hasVarluneEntitlement: true };
   Object.assign(subscription, { planType: 'pro-monthly', credentialStatus: 'pending', ...hasPlan });
+  const { faults, requests } = desk.surroundings.service;
+  // The reload breaks off the question whether everything is ready.
+  faults.set('GET /api/app/subscription/current', { delayMs: 1000 });
   await desk.workbench.part('trackCard-root').first().click();
   await expect.poll(() => field().isDisabled(), PATIENT).toBe(true);
   await reload();
-  expect(await field().isDisabled()).toBe(true);
+  await expect.poll(() => field().isDisabled(), PATIENT).toBe(true);
 
-  const { faults, requests } = desk.surroundings.service;
+  faults.clear();
   faults.set('POST /api/app/message', { delayMs: 3000 });
   subscription.credentialStatus = 'active';
   const isPosted = () => requests.some(({ method, path }) => method === 'POST' && path === '/api/app/message');

@@ -13,7 +13,7 @@ import { useUploadStore } from '#pages/messaging/writing/upload-store.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 
 /** From the end of a page's requests to its own: a reload breaks them off first. */
-const unloadTime = 500;
+export const unloadTime = 500;
 
 interface Composer {
   restoreSendSnapshot(snapshot: MessageSendSnapshot): boolean;

@@ -24,6 +24,7 @@ import { isEntitled, type CurrentSubscription, type TokenMode } from '#pages/sto
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { useDaemonStore } from '#pages/workspace/machines/daemon-store.ts';
+import { unloadTime } from './first-message-delivery.ts';
 
 /** Of what was sent before its conversation is known. */
 const guideKey = '__guide__';
@@ -176,8 +177,8 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     if (!isOnItsWay) {
       firstMessage.setPhase('waiting_readiness');
       const problem = await waitUntilReady(signal, mode);
+      if (problem) return giveBackUnlessLeaving(problem, signal);
       if (signal.aborted) return;
-      if (problem) return giveBack(problem);
     }
     try {
       const target = isOnItsWay && channelId ? channelId : (await channels.startDm()).id;
@@ -185,7 +186,7 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
       if (phase !== 'sending') firstMessage.setTransitionTarget(target);
       await showConversation(target, snapshot.content);
     } catch {
-      if (!signal.aborted) giveBack('onboarding.firstMessage.transitionFailed');
+      await giveBackUnlessLeaving('onboarding.firstMessage.transitionFailed', signal);
     }
   }
 
@@ -215,6 +216,12 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
       if (news) told.add(news);
       await delay(readinessInterval);
     }
+  }
+
+  /** The next page goes on with what a reload has broken off. */
+  async function giveBackUnlessLeaving(reason: Reason, signal: AbortSignal): Promise<void> {
+    await delay(unloadTime);
+    if (!signal.aborted) giveBack(reason);
   }
 
   /** The composer holds it, and the user sends it again. */
