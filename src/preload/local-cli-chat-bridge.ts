@@ -110,9 +110,9 @@ export function createLocalCliChatBridge(host: HostChannel): LocalCliChatBridge 
       return answer;
     },
 
-    async registerInputFiles({ operationId, draftId, session, files }) {
+    async registerInputFiles({ operationId, draftId, session, files, originals = [] }) {
       if (!signIn) return authenticationRequiredResult();
-      const paths = await Promise.all(files.map((file) => host.pathOf(file)));
+      const paths = await Promise.all(files.map(async (file, index) => originals[index] || host.pathOf(file)));
       const carried = files.reduce((sum, { size }, index) => (paths[index] ? sum : sum + size), 0);
       if (carried > CARRIED_BYTES_MAXIMUM) return invalidRequestResult();
       const records = await Promise.all(files.map((file, index) => bridgeInputFile(file, paths[index]!)));

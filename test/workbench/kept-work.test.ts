@@ -172,28 +172,30 @@ test('a quit in the middle of an answer keeps its words, and what waits behind i
   for (const name of ['waiting.txt', 'written.txt']) await desk.page.getByText(name).waitFor();
 });
 
-test('attached files come back after a quit, also those that were changed or deleted on the disk meanwhile', async () => {
-  const names = ['changed.txt', 'deleted.txt', 'later.txt'];
+test('attached files are there after a quit: the agent gets them as they are now, and a copy of one that was deleted', async () => {
+  const names = ['changed.txt', 'deleted.txt', 'later.txt', 'growing.log'];
   const pathOf = (name: string): string => join(desk.surroundings.folder, name);
-  for (const name of names) writeFileSync(pathOf(name), 'Notes');
+  for (const name of names) writeFileSync(pathOf(name), 'Notes\n');
   await desk.workbench.startNewChat();
   await desk.attach(pathOf('changed.txt'), pathOf('deleted.txt'));
   await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(expect.arrayContaining(names.slice(0, 2)));
   writeFileSync(pathOf('changed.txt'), 'More notes');
   rmSync(pathOf('deleted.txt'));
-  // A log that grows faster than it can be copied holds up no other file.
-  const log = pathOf('growing.log');
-  writeFileSync(log, 'A line\n');
-  const growth = setInterval(() => appendFileSync(log, 'Another\n'), 1);
+  // A log that grows faster than the browser can copy it.
+  const growth = setInterval(() => appendFileSync(pathOf('growing.log'), 'Another\n'), 1);
   onTestFinished(() => clearInterval(growth));
-  await desk.attach(log);
+  await desk.attach(pathOf('growing.log'));
   await desk.attach(pathOf('later.txt'));
   await expect.poll(() => desk.heldFiles(), PATIENT).toEqual(expect.arrayContaining(names));
   expect(await desk.quit()).toBe(0);
   await desk.start();
   for (const name of names) await desk.page.getByText(name).waitFor();
-  const remove = desk.page.getByRole('button', { name: /^Remove .*\.(?:txt|log)$/ });
-  while ((await remove.count()) > 0) await remove.first().click();
+  await desk.workbench.send('say: I have them.');
+  await desk.workbench.waitForAnswer('I have them.');
+  const asked = JSON.stringify(desk.surroundings.models.requests);
+  const originals = names.filter((name) => asked.includes(`@${pathOf(name)}`));
+  expect(originals).toEqual(['changed.txt', 'later.txt', 'growing.log']);
+  expect(asked).toContain('/deleted.txt');
 });
 
 test('what a cloned repository would run waits for the trust of the user', async () => {

@@ -18,6 +18,8 @@ interface Adapted {
     draftId?: string;
     session?: SessionRef;
     files: readonly File[];
+    /** For each of the files that is a copy of the browser's, where its original lies. */
+    originals?: readonly string[];
   }): ReturnType<Methods['registerInputFiles']>;
   inspectFolderImport(request?: { replacement?: SkillReplacementTarget }): ReturnType<Methods['inspectFolderImport']>;
   /** Without a file the host lets the user pick one. */

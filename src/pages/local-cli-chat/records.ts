@@ -72,6 +72,8 @@ export const emptyHistoryState: HistoryState = { status: 'idle', visibleTurnCoun
 export interface PendingFile {
   readonly localId: string;
   readonly file: File;
+  /** Where the original lay, for the browser's copy of it. */
+  readonly path?: string;
 }
 
 /** What the user has written and not sent. */

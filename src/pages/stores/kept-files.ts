@@ -1,9 +1,13 @@
+import { boundedWait } from '#app-shared/base/clock.ts';
 import { SerialQueue } from '#app-shared/base/queues.ts';
+import { getPlatformAdapter } from '#pages/platform/index.ts';
 
 export interface KeptFile {
   readonly file: File;
   /** The host's handle for it, which lasts as long as the host. */
   readonly resourceId?: string;
+  /** Where it lies on the disk: the browser does not know that of its copies. Empty for one that lies nowhere. */
+  readonly path?: string;
 }
 
 /** Files of unsent messages by their address, a record for each account: the browser copies them into its own folder. */
@@ -34,8 +38,10 @@ interface Entry extends Omit<KeptFile, 'file'> {
 }
 
 /** A file is copied once: it can be long, and the browser refuses one that was changed on the disk since. */
-const ids = new WeakMap<File, string>();
+const copies = new WeakMap<File, Pick<Entry, 'id' | 'path'>>();
 const writings = new SerialQueue();
+/** Texts wait in the same line while the host does not answer. */
+const PATH_MS = 5000;
 /** What is still to be written, by account. */
 const latest = new Map<string, FilesByAddress>();
 
@@ -49,7 +55,7 @@ export async function readFiles(account: string): Promise<FilesByAddress | undef
       if ('file' in entry) return entry;
       const { id, ...one } = entry;
       const file = (await access('readonly', (records) => records.get([account, id]))) as File;
-      ids.set(file, id);
+      copies.set(file, { id, path: one.path });
       return { ...one, file };
     });
     files.set(address, await Promise.all(found));
@@ -75,13 +81,13 @@ async function write(account: string, files: FilesByAddress): Promise<void> {
   for (const [address, kept] of files) {
     const written: Entry[] = [];
     for (const { file, ...one } of kept) {
-      const id = ids.get(file) ?? crypto.randomUUID();
+      const { id, path } = copies.get(file) ?? { id: crypto.randomUUID(), path: one.path ?? (await pathOf(file)) };
+      const copy = (content: File) => access('readwrite', (records) => records.put(content, [account, id]));
       try {
-        if (!stored.has(id)) await access('readwrite', (records) => records.put(file, [account, id]));
-        ids.set(file, id);
-        written.push({ ...one, id });
+        if (!stored.has(id)) await copy(file).catch(async () => copy(await readAt(path!)));
+        copies.set(file, { id, path });
+        written.push({ ...one, id, path });
       } catch (error) {
-        // One that changes all the time, as a log, cannot be copied.
         console.warn('An attached file could not be kept', error);
       }
       unused.delete(id);
@@ -92,4 +98,14 @@ async function write(account: string, files: FilesByAddress): Promise<void> {
     for (const key of unused.values()) records.delete(key);
     return entries.size > 0 ? records.put(entries, account) : records.delete(account);
   });
+}
+
+const pathOf = (file: File): Promise<string> =>
+  boundedWait(getPlatformAdapter().getFileLocalPath(file), PATH_MS).catch(() => '');
+
+/** One that changes all the time, as a log, has changed before the browser has copied it. The host reads it at once. */
+async function readAt(path: string): Promise<File> {
+  const file = await getPlatformAdapter().readFileFromPath(path);
+  if (!file) throw new Error(`${path} cannot be read`);
+  return file;
 }

@@ -154,7 +154,7 @@ function createRecord(kind: string, textsNow: () => Texts, reader: () => string 
   /** In a file: what was removed from the browser's storage of texts stays on the disk for long. */
   function hold(account: string, text: string): void {
     isHeld = text !== '';
-    const held = new Map(isHeld ? [[UNHEARD, [{ file: new File([text], UNHEARD) }]]] : []);
+    const held = new Map(isHeld ? [[UNHEARD, [{ file: new File([text], UNHEARD), path: '' }]]] : []);
     sendFiles(unheardOf(kind + account), held);
   }
 

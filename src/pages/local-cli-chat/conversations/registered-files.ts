@@ -40,9 +40,16 @@ export async function registerFiles(
   const { pendingFiles, resources } = content;
   if (pendingFiles.length === 0) return succeeded(content);
   const files = pendingFiles.map(({ file }) => file);
-  const request = { operationId: crypto.randomUUID(), ...target, files };
+  const originals = pendingFiles.map(({ path = '' }) => path);
+  const request = { operationId: crypto.randomUUID(), ...target, files, originals };
   const registered = await calls.plain((api) => api.registerInputFiles(request));
-  if (!registered.ok) return registered;
+  if (!registered.ok) {
+    const { details } = registered.error;
+    const isGone = ({ path = '', file }: PendingFile): boolean => path !== '' && file.name === details;
+    if (!pendingFiles.some(isGone)) return registered;
+    const copied = pendingFiles.map((one) => (isGone(one) ? { ...one, path: '' } : one));
+    return registerFiles(calls, { ...content, pendingFiles: copied }, target);
+  }
   registered.data.forEach(({ resource }, place) => fileOf.set(resource, pendingFiles[place]!));
   const added = registered.data.map(({ resource }) => resource);
   return succeeded({ ...content, pendingFiles: [], resources: mergeResources(resources, added) });
@@ -64,8 +71,8 @@ export const filesToKeep = ({ resources, pendingFiles }: ComposerEditor): KeptFi
   ...pendingFiles.map(({ file }) => ({ file })),
 ];
 
-export function keptBefore({ file, resourceId }: KeptFile): PendingFile {
-  const pendingFile = { localId: crypto.randomUUID(), file };
+export function keptBefore({ file, path, resourceId }: KeptFile): PendingFile {
+  const pendingFile = { localId: crypto.randomUUID(), file, path };
   filesBefore.set(resourceId ?? nameAndSize(file.name, file.size), pendingFile);
   return pendingFile;
 }
