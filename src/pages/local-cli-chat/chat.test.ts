@@ -300,15 +300,17 @@ describe('sending', () => {
 
   test('files of a paired browser are kept while their message waits, also beside an own one of that name', async () => {
     const ofHost = 'From the phone';
-    vi.stubGlobal('fetch', async (_address: string, { headers }: { headers: { range: string } }) => {
+    const lost: string[] = [];
+    vi.stubGlobal('fetch', async (address: string, { headers }: { headers: { range: string } }) => {
+      if (address.endsWith('lost')) lost.push(address);
       const start = Number(/\d+/.exec(headers.range)![0]);
-      return new Response(ofHost.slice(start, start + 10), { status: 206 });
+      return new Response(ofHost.slice(start, start + 10), { status: lost.includes(address) ? 404 : 206 });
     });
     onTestFinished(() => void vi.unstubAllGlobals());
     const own = new File(['Own'], 'image.png');
     const files = new Map([['chat:new', [{ file: own }]]]);
     const keepFiles = vi.fn<ChatPorts['kept']['keepFiles']>();
-    const { host } = await open(new FakeHost(), { kept: { ...keepTexts().kept(1), files, keepFiles } });
+    const { host, chat } = await open(new FakeHost(), { kept: { ...keepTexts().kept(1), files, keepFiles } });
     const session = host.addSession('session');
     host.submit(session, 'first', text('first'));
     const resource = {
@@ -319,10 +321,18 @@ describe('sending', () => {
       preview: 'image',
       availability: 'available',
     } as const;
-    host.submit(session, 'second', [...text('second'), { type: 'resource', resource }]);
+    const lostResource = { ...resource, resourceId: 'lost', name: 'lost.png' };
+    host.submit(session, 'second', [
+      ...text('second'),
+      { type: 'resource', resource: lostResource },
+      { type: 'resource', resource },
+    ]);
     const kept = () => keepFiles.mock.calls.flatMap(([, given]) => given).find(({ resourceId }) => resourceId);
     await vi.waitFor(() => expect(kept()).toMatchObject({ resourceId: 'handle' }));
     expect(await kept()!.file.text()).toBe(ofHost);
+    chat.updateText('third');
+    await settled();
+    expect(lost).toHaveLength(1);
   });
 
   test('a first message does not return to a page that was loaded anew while its agent still starts', async () => {

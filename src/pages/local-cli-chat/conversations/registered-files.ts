@@ -23,6 +23,7 @@ export const fetchedFiles = shallowRef<ReadonlyMap<string, PendingFile>>(new Map
 onAccountEnd(() => {
   filesBefore.clear();
   fetchedFiles.value = new Map();
+  asked.clear();
 });
 
 export const knownFile = (resource: ResourceDescriptor): PendingFile | undefined =>
@@ -77,7 +78,8 @@ export function keptBefore({ file, path, resourceId }: KeptFile): PendingFile {
   return pendingFile;
 }
 
-const fetching = new Set<string>();
+/** Also those that the host has lost. */
+const asked = new Set<string>();
 /** One at a time: the chat's news take the same line. */
 const fetches = new SerialQueue();
 
@@ -86,27 +88,31 @@ export function holdFiles(resources: readonly ResourceDescriptor[]): void {
   const ids = new Set(resources.map(({ resourceId }) => resourceId));
   const held = [...fetchedFiles.value].filter(([resourceId]) => ids.has(resourceId));
   if (held.length < fetchedFiles.value.size) fetchedFiles.value = new Map(held);
+  for (const resourceId of asked) if (!ids.has(resourceId)) asked.delete(resourceId);
   for (const resource of resources) {
     const { resourceId } = resource;
-    if (knownFile(resource) || fetching.has(resourceId)) continue;
-    fetching.add(resourceId);
+    if (knownFile(resource) || asked.has(resourceId)) continue;
+    asked.add(resourceId);
     const account = accountTicket();
     fetches
       .run(() => fetchFile(resource))
       .then((file) => {
-        if (account.isCurrent)
+        if (file && account.isCurrent)
           fetchedFiles.value = new Map(fetchedFiles.value).set(resourceId, { localId: crypto.randomUUID(), file });
       })
-      .catch((error: unknown) => console.warn('An attached file could not be kept', error))
-      .finally(() => fetching.delete(resourceId));
+      .catch((error: unknown) => {
+        console.warn('An attached file could not be kept', error);
+        asked.delete(resourceId);
+      });
   }
 }
 
-async function fetchFile({ resourceId, name, mimeType: type, sizeBytes = 0 }: ResourceDescriptor): Promise<File> {
+async function fetchFile(resource: ResourceDescriptor): Promise<File | undefined> {
+  const { resourceId, name, mimeType: type, sizeBytes = 0 } = resource;
   const parts: Blob[] = [];
   for (let size = 0; size < sizeBytes; size += parts.at(-1)!.size) {
     const answer = await fetch(localMediaPath(resourceId), { headers: { range: `bytes=${size}-` } });
-    if (!answer.ok) throw new Error(`${name}: ${answer.status}`);
+    if (!answer.ok) return undefined;
     parts.push(await answer.blob());
   }
   return new File(parts, name, { type });
