@@ -4,6 +4,7 @@ import { fillChannel } from '#dev/online-service/fill.ts';
 import { linkMachine } from '#dev/online-service/machine-routes.ts';
 import { writeNotice } from '#dev/online-service/notice-routes.ts';
 import type { Channel } from '#dev/online-service/records/conversations.ts';
+import { storeMessage } from '#dev/online-service/write-message.ts';
 import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
@@ -100,6 +101,32 @@ test('they write to each other and to an agent, and answer in a thread', async (
   await ann.page.locator('.ui-details input:focus').press('Escape');
   await ann.page.locator('.ui-details:focus').press('Escape');
   await expect.poll(() => opener.evaluate((button) => button === document.activeElement), PATIENT).toBe(true);
+});
+
+test('who reads a long thread upwards stays with the reply that he has reached', async () => {
+  const { memberId: senderId, memberType: senderType, memberName: senderName } = group.members[0]!;
+  const threadRootId = group.messages.find(({ content }) => content === 'Good morning, Bob')!.id;
+  for (let place = 1; place <= 80; place++)
+    storeMessage(group, { senderId, senderType, senderName, content: `Dream ${place}`, threadRootId });
+  await bob.part('channelMenu-channel-item', { hasText: 'Varlune' }).first().click();
+  await bob.part('channelMenu-channel-item-channelItemThread').click();
+  const replies = bob.part('threadPanel-thread-scroll');
+  await replies.getByText('Dream 80', { exact: true }).waitFor(PATIENT);
+  const goTo = (above: number) =>
+    replies.evaluate(
+      (element, left) => (element.scrollTop = left + element.clientHeight - element.scrollHeight),
+      above,
+    );
+  await goTo(500);
+  const reached = replies.getByText('Dream 32', { exact: true });
+  await reached.waitFor(PATIENT);
+  await goTo(0);
+  await replies.getByText('Dream 20', { exact: true }).waitFor(PATIENT);
+  const isInView = (element: HTMLElement): boolean => {
+    const { left, top } = element.getBoundingClientRect();
+    return element.contains(document.elementFromPoint(left + 2, top + 2));
+  };
+  expect(await reached.evaluate(isInView)).toBe(true);
 });
 
 test('what was written while the line was down is there when it is back, and so is what was being typed', async () => {
