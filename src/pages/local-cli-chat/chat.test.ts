@@ -266,6 +266,29 @@ describe('sending', () => {
     expect([shownTexts(), chat.activeEditor.value.text]).toEqual([['go on', 'go on'], 'go on\n\ngo on']);
   });
 
+  test('a message that its agent got does not return when the turn before it had just begun as the page ended', async () => {
+    const { kept } = keepTexts();
+    const host = new FakeHost();
+    let now = Date.now();
+    host.clock = () => now;
+    const account = createAccountChat({ ...quietPorts(host), kept: kept(0) });
+    await account.surface.initialize();
+    const session = host.addSession('quick');
+    session.isRenumbered = true;
+    for (const words of ['first', 'second', 'third']) host.submit(session, words, text(words));
+    await settled();
+    account.end();
+    now += 500;
+    host.finish(session);
+    host.finish(session);
+    host.store(session);
+
+    const { chat, shownTexts } = await open(host, { kept: kept(1) });
+    await chat.selectSession({ session: session.ref });
+    await settled();
+    expect([shownTexts(), chat.activeEditor.value.text]).toEqual([['first', 'second', 'third'], '']);
+  });
+
   test('an answered message does not return when its agent tells that it began in the second before', async () => {
     const { texts, kept } = keepTexts();
     const host = new FakeHost();

@@ -99,9 +99,11 @@ export function keepConversations({
       ({ operationId }) => conversations.messages.value.get(operationId)?.outcome !== 'failed',
     );
     // The turn before them may have the same text, and must not be taken for theirs.
-    const earliest = afterStartOf(runtime?.currentTurn);
     const times = new Map(
-      queue.map(({ operationId, enqueuedAt }) => [operationId, enqueuedAt > earliest ? enqueuedAt : earliest]),
+      queue.map(({ operationId, enqueuedAt, parts }) => {
+        const earliest = afterStartOf(runtime?.currentTurn, contentOf(parts).text);
+        return [operationId, enqueuedAt > earliest ? enqueuedAt : earliest];
+      }),
     );
     const waiting = [
       ...[...left.values()].filter((message) => message.conversation === conversation),

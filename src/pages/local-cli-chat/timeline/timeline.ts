@@ -98,9 +98,12 @@ export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
 export const isSince = (time: string | undefined, submittedAt: string): boolean =>
   Date.parse(time ?? '') > Date.parse(submittedAt) - 1000;
 
-/** Only later turns are since then, also when the agent's store lets this one begin a moment later. */
-export const afterStartOf = (turn: UnifiedTurn | undefined): string =>
-  turn?.startedAt ? new Date(Date.parse(turn.startedAt) + 2000).toISOString() : '';
+/** Only later turns are since then; of equal ones also when the agent's store lets this one begin a moment later. */
+export function afterStartOf(turn: UnifiedTurn | undefined, text: string): string {
+  if (!turn?.startedAt) return '';
+  const isEqual = userMessagesOf(turn).some((message) => normalized(userTextOf(message)) === normalized(text));
+  return new Date(Date.parse(turn.startedAt) + (isEqual ? 2000 : 999)).toISOString();
+}
 
 const normalized = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
