@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import type { Route } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { fillChannel } from '#dev/online-service/fill.ts';
 import { linkMachine } from '#dev/online-service/machine-routes.ts';
@@ -127,6 +128,26 @@ test('who reads a long thread upwards stays with the reply that he has reached',
     return element.contains(document.elementFromPoint(left + 2, top + 2));
   };
   expect(await reached.evaluate(isInView)).toBe(true);
+});
+
+test('what is sent in a row leaves also when another channel is opened meanwhile', async () => {
+  const departure = Promise.withResolvers<void>();
+  const hold = async (route: Route): Promise<void> => {
+    await departure.promise;
+    await route.continue();
+  };
+  await bob.page.route('**/api/app/message?*', hold);
+  const field = bob.page.locator('.ui-main textarea');
+  for (const words of ['One thing', 'And another']) {
+    await field.fill(words);
+    await field.press('Enter');
+  }
+  await bob.part('channelMenu-channel-item', { hasText: 'Varlune' }).first().click();
+  await expect.poll(() => field.inputValue(), PATIENT).toBe('');
+  departure.resolve();
+  await message(ann, 'And another').waitFor(PATIENT);
+  await bob.page.unroute('**/api/app/message?*', hold);
+  await bob.part('channelMenu-channel-item', { hasText: group.name }).click();
 });
 
 test('what was written while the line was down is there when it is back, and so is what was being typed', async () => {

@@ -1,4 +1,5 @@
 import { computed, shallowRef } from 'vue';
+import { SerialQueue } from '#app-shared/base/queues.ts';
 import { isRefusal } from '#pages/client/service-answers.ts';
 import type { ChannelMessage } from '../records.ts';
 import type { CompletedUpload } from './upload-store.ts';
@@ -58,6 +59,8 @@ export function createDraft({ post, catchUp }: DraftPorts) {
   const next = shallowRef('');
   const written = computed(() => [text.value, next.value].filter((part) => part !== '').join('\n'));
   const attempt = shallowRef<Attempt | null>(null);
+  /** Messages leave in the order in which they were sent, whatever is on screen by then. */
+  const departures = new SerialQueue();
 
   /**
    * `isAllowed` may take its time and ask the user. Answers whether nothing is left to send. `postElsewhere` is for a
@@ -131,6 +134,6 @@ export function createDraft({ post, catchUp }: DraftPorts) {
     attempt.value = { clientRequestId, texts: [content] };
   }
 
-  return { text, next, written, mentions, attempt, isSending, send, confirm, restore };
+  return { text, next, written, mentions, attempt, departures, isSending, send, confirm, restore };
 }
 export type Draft = ReturnType<typeof createDraft>;
