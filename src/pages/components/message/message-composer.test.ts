@@ -277,6 +277,24 @@ describe('files', () => {
     expect(toasts().slice(2)).toEqual(['Too many attachments. Maximum 10 attachments per message']);
   });
 
+  it('leave alone behind a message that is on its way', async () => {
+    const departure = Promise.withResolvers<boolean>();
+    const { composer, write, press, posts } = await openComposer({ onBeforeSend: () => departure.promise });
+    await write('look');
+    await press('Enter');
+    vi.spyOn(attachmentApi, 'uploadWithProgress').mockResolvedValue({
+      id: 'f',
+      filename: 'a.txt',
+      mimeType: 'text/plain',
+      sizeBytes: 1,
+    });
+    await pick(composer, [new File(['x'], 'a.txt')]);
+    await press('Enter');
+    departure.resolve(true);
+    await flushPromises();
+    expect(posts()).toMatchObject([{ content: 'look' }, { content: '', attachmentIds: ['f'] }]);
+  });
+
   it('of a kept message come back, and leave with its arrival', async () => {
     const { composer, field } = await openComposer();
     const snapshot: MessageSendSnapshot = {
