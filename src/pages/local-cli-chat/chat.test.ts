@@ -1099,20 +1099,23 @@ describe('what is on screen', () => {
     expect(titles()).toEqual(['About 1']);
   });
 
-  test('an archived session leaves its list before the host has read all of them, and is back when it was refused', async () => {
-    const host = new FakeHost();
-    const { ref } = host.addSession('1');
-    const { chat } = await open(host);
-    const count = () => chat.sessionListFor(recentSessions).items.length;
-    const answer = later<ReturnType<typeof errorResult>>();
-    host.answers.archiveSession = () => answer.promise;
-    const archived = chat.archiveSession(ref);
-    await chat.loadSessions(recentSessions);
-    expect(count()).toBe(0);
-    answer.resolve(errorResult('session_busy'));
-    await archived;
-    await vi.waitFor(() => expect(count()).toBe(1));
-  });
+  test.for(['archiveSession', 'deleteSession'] as const)(
+    '%s takes it out of its list before the host has read all of them, and puts it back when that was refused',
+    async (name) => {
+      const host = new FakeHost();
+      const { ref } = host.addSession('1');
+      const { chat } = await open(host);
+      const count = () => chat.sessionListFor(recentSessions).items.length;
+      const answer = later<ReturnType<typeof errorResult>>();
+      host.answers[name] = () => answer.promise;
+      const refused = chat[name](ref);
+      await chat.loadSessions(recentSessions);
+      expect(count()).toBe(0);
+      answer.resolve(errorResult('session_busy'));
+      await refused;
+      await vi.waitFor(() => expect(count()).toBe(1));
+    },
+  );
 
   test('a deleted session is gone from the screen and from every later list', async () => {
     const host = new FakeHost();

@@ -73,7 +73,7 @@ export function createOperations({
     return reply;
   }
 
-  /** It leaves its list at once, for the same reason. */
+  /** It leaves its list at once, for the same reason, and so does one that is deleted. */
   async function archiveSession(session: SessionRef): Promise<VoidResult> {
     const release = lists.takeOut(session);
     const reply = await plain((api) => api.archiveSession(of(session)));
@@ -84,9 +84,14 @@ export function createOperations({
   }
 
   async function deleteSession(session: SessionRef): Promise<VoidResult> {
+    const release = lists.takeOut(session);
     const reply = await plain((api) => api.deleteSession(of(session)));
+    release();
     // Another device may have been faster.
-    if (!reply.ok && reply.error.code !== 'native_session_missing') return reply;
+    if (!reply.ok && reply.error.code !== 'native_session_missing') {
+      void lists.reload();
+      return reply;
+    }
     forget(session);
     void lists.loadPinnedSessions();
     return succeeded(undefined);
