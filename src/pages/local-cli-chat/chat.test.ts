@@ -821,6 +821,22 @@ describe('sending', () => {
     expect(chat.activeDraft.value).toMatchObject({ workingDirectory: '/b' });
   });
 
+  test('who comes back to what he has half written for a project finds it there, and an empty new chat has none', async () => {
+    const host = new FakeHost();
+    const { ref: session } = host.addSession('looked at');
+    const { chat } = await open(host);
+    const comeBack = async (): Promise<string | undefined> => {
+      await chat.selectSession({ session });
+      await chat.startNewChat();
+      return chat.activeWorkingDirectory.value;
+    };
+    chat.chooseWorkingDirectory('/a');
+    chat.updateText('hello');
+    expect(await comeBack()).toBe('/a');
+    chat.updateText('');
+    expect(await comeBack()).toBeUndefined();
+  });
+
   test('an answer that nobody understands is looked up before the text returns', async () => {
     const { host, chat, shownTexts } = await open();
     const session = host.addSession('new');

@@ -467,10 +467,11 @@ export function createConversations({ calls, now, revision, answered, located, p
 
   // ---- A new chat ----
 
-  /** What failed there has returned to its composer, and is not shown twice. */
+  /** What failed there has returned to its composer, and is not shown twice. Words that wait there keep their project. */
   function beginNewChat(persistenceMode: PersistenceMode, workingDirectory: string | undefined): Promise<VoidResult> {
     const conversation = newChats[persistenceMode].value;
-    conversation.workingDirectory.value = workingDirectory;
+    if (workingDirectory !== undefined || isEmptyEditor(conversation.editor.value))
+      conversation.workingDirectory.value = workingDirectory;
     conversation.requests.value++;
     for (const message of messagesOf(conversation)) if (message.outcome === 'failed') drop(message);
     return show(conversation);
