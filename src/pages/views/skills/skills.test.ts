@@ -87,6 +87,21 @@ it('a refused import stays for another try', async () => {
   expect(second!.operationId).not.toBe(first!.operationId);
 });
 
+it('what was imported is in view, whatever was searched for before', async () => {
+  const names = ['old'];
+  const host = startHost(names);
+  host.commitSkillImport.mockImplementation(async () => (names.push('new'), done));
+  vi.spyOn(useAuthStore(), 'isAuthenticated', 'get').mockReturnValue(true);
+  show(LocalCliSkillManagementView, { sidebarCollapsed: false });
+  await vi.waitUntil(() => useLocalCliSkillsStore().inventory);
+  useLocalCliSkillsStore().query = 'old';
+  for (const id of ['localCliSkillManagementView-import-button', 'localCliSkillSourceDialog-drop-zone'])
+    await press(id);
+  await vi.waitUntil(() => part('localCliSkillSourceDialog-candidates'));
+  await press('confirmDialog-confirm');
+  await vi.waitFor(() => expect(part('localCliSkillManagementView-root')!.textContent).toContain('Does new'));
+});
+
 it('an import that the host no longer has is over', async () => {
   const host = startHost();
   const close = vi.fn<() => void>();
