@@ -47,6 +47,7 @@ export interface DispatchError {
   code: string;
   retryable: boolean;
   stage?: ErrorStage;
+  details?: string;
   context?: UnifiedError['context'];
 }
 

@@ -46,8 +46,8 @@ export class MessageDispatch {
       ...(command?.codexSkill && { codexSkill: command.codexSkill }),
     });
     if (!input.ok) {
-      const { category, code = 'unsupported_capability', retryable } = input.error;
-      return refused({ category, code, retryable });
+      const { category, code = 'unsupported_capability', retryable, details } = input.error;
+      return refused({ category, code, retryable, ...(details && { details }) });
     }
     return () => handOver(record, { ...input.data, ...(presentation && { presentation }) });
   }

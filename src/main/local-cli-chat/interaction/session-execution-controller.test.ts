@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { TimeoutError } from '#app-shared/base/clock.ts';
 import { settled } from '#app-shared/base/manual-clock.ts';
+import { errorResult } from '#shared-types/local-cli-chat/errors.ts';
 import type { SubmitMessageRequest } from '#shared-types/local-cli-chat/requests.ts';
 import type { SessionRef, TokenUsage } from '#shared-types/local-cli-chat/session.ts';
 import type { TurnStatus } from '#shared-types/local-cli-chat/turns.ts';
@@ -8,7 +9,7 @@ import type { DispatchOutcome } from '../contract/native-runtime.ts';
 import type { MessageOwner } from '../contract/ports.ts';
 import type { SessionExecutionOptions } from './session-execution-controller.ts';
 import { FakeAgent } from './testing/fake-agent.ts';
-import { liveSessions, newDraft, storedSession } from './testing/surroundings.ts';
+import { liveSessions, newDraft, storedSession, surroundings } from './testing/surroundings.ts';
 
 const session: SessionRef = { vendorType: 'claude_code', nativeSessionId: 'session' };
 
@@ -353,6 +354,19 @@ it('makes a session of a draft once its first message is accepted', async () => 
     { type: 'runtime.snapshot.changed' },
     { type: 'title.changed', title: 'Title', titleSource: 'temporary' },
   ]);
+});
+
+it('names the file that is gone when the turn of its message comes', async () => {
+  const gone = errorResult('local_resource_missing', undefined, 'protocol', false, { details: 'notes.txt' });
+  const { nativeInputMapper } = surroundings({} as never);
+  const map = vi.fn<typeof nativeInputMapper.map>(nativeInputMapper.map);
+  const { agent, submit, events } = await atWork({ nativeInputMapper: { map } });
+  await submit('second');
+  map.mockResolvedValue(gone);
+  endTurn(agent, 'first', 'completed');
+  await settled();
+  const error = expect.objectContaining({ code: 'local_resource_missing', details: 'notes.txt' }) as unknown;
+  expect(events).toContainEqual(expect.objectContaining({ operationId: 'second', error }));
 });
 
 it('leaves no agent behind when the first message of a draft is refused', async () => {
