@@ -478,6 +478,32 @@ it('one tooltip serves the page and hides from a press until the pointer returns
   vi.useRealTimers();
 });
 
+it('a tooltip tells what is cut, also below its last line or in a field, and not what can be read', () => {
+  vi.useFakeTimers();
+  installTooltips(document);
+  const text = 'Guides a migration';
+  const isTold = (element: HTMLElement, size: Partial<Record<'scrollWidth' | 'scrollHeight', number>>): boolean => {
+    element.dataset.tip = text;
+    for (const [name, value] of Object.entries({
+      clientWidth: 90,
+      scrollWidth: 90,
+      clientHeight: 40,
+      scrollHeight: 43,
+      ...size,
+    }))
+      Object.defineProperty(element, name, { value });
+    document.body.append(element);
+    element.dispatchEvent(new Event('pointerover', { bubbles: true }));
+    vi.advanceTimersByTime(500);
+    return document.querySelector('[role=tooltip]') !== null;
+  };
+  const words = () => Object.assign(document.createElement('p'), { textContent: text });
+  const field = () => Object.assign(document.createElement('input'), { value: text });
+  expect([isTold(words(), { scrollHeight: 60 }), isTold(words(), {})]).toEqual([true, false]);
+  expect([isTold(field(), { scrollWidth: 200 }), isTold(field(), {})]).toEqual([true, false]);
+  vi.useRealTimers();
+});
+
 it('the second half of a double click does nothing to what the first has put in its place', () => {
   installDoubleClickGuard(document);
   const deleted = vi.fn();

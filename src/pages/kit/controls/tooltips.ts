@@ -19,9 +19,11 @@ export function installTooltips(document: Document): void {
 
   /** Nobody needs to be told what he reads. */
   const isReadable = (element: HTMLElement, text: string): boolean =>
-    element.innerText?.trim() === text &&
+    (element instanceof HTMLInputElement ? element.value : element.innerText?.trim()) === text &&
     [element, ...element.querySelectorAll('.ui-cut')].every(
-      ({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth,
+      // Some letters are a little higher than their line; what is cut is higher by a line at least.
+      ({ scrollWidth, clientWidth, scrollHeight, clientHeight }) =>
+        scrollWidth <= clientWidth && scrollHeight < clientHeight + 10,
     );
 
   /** News in the element make the pointer come back. */
