@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils';
+import { enableAutoUnmount, flushPromises, mount, type VueWrapper } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { createMemoryHistory, createRouter, type Router } from 'vue-router';
 import { reply, startTestPage } from '#pages/auth/testing.ts';
 import { Avatar } from '#pages/components/avatar/index.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type { WorkspaceMachine } from '#pages/workspace/workspace-api.ts';
 import { useLocale } from '#pages/messages/locale.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import { useAgentStore } from '#pages/workspace/agents/agent-store.ts';
 import type { CloudAgent, CloudAgentDetail } from '#pages/workspace/records.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
@@ -32,6 +34,11 @@ const otto = {
   vendorType: 'claude_code',
   concurrencyStamp: 'first',
 } as CloudAgentDetail;
+
+interface Details {
+  readonly router: Router;
+  readonly panel: Pick<VueWrapper, 'setProps'>;
+}
 
 async function openWorkspace(workspace: object = {}) {
   const page = startTestPage();
@@ -179,6 +186,34 @@ it('an agent that wakes while its details are open tells what it remembers', asy
   await agents.fetchAgentDetail('otto', 'w');
   await flushPromises();
   expect(panel.text()).toContain('No memory files');
+});
+
+it.each([
+  ['who waits for it', () => {}, '/channels/dm'],
+  ['not who has gone elsewhere', ({ router }: Details) => router.push('/chats'), '/chats'],
+  ['not who has closed the details', ({ panel }: Details) => panel.setProps({ visible: false }), '/'],
+])('a conversation with an agent that the service is slow to name opens for %s', async (_, act, path) => {
+  const { service } = await openWorkspace();
+  await useAgentStore().fetchAgentDetail('otto', 'w');
+  const answer = Promise.withResolvers<object>();
+  service['POST /api/app/channel/dm'] = () => answer.promise;
+  const page = { render: () => null };
+  const router = createRouter({
+    history: createMemoryHistory(),
+    routes: [
+      { path: '/', component: page },
+      { path: '/chats', name: 'chats', component: page },
+      { path: '/channels/:channelId', name: 'channel', component: page },
+    ],
+  });
+  await router.push('/');
+  const panel = mount(AgentDetailsPanel, { props: { visible: true }, global: { plugins: [router] } });
+  await panel.get('[data-skin-id="agentDetailsPanel-open-chat"]').trigger('click');
+  await act({ router, panel });
+  answer.resolve({ channel: { id: 'dm', type: 'dm', name: 'Otto' } });
+  await vi.waitFor(() => expect(useChannelStore().channels).toHaveLength(1));
+  await flushPromises();
+  expect(router.currentRoute.value.path).toBe(path);
 });
 
 it('a computer that goes and comes at once is shown as it is, however the answers cross', async () => {

@@ -2,6 +2,7 @@ import { useRouter } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { useWorkspaceStore } from '#pages/workspace/workspace-store.ts';
 import { useChannelStore } from '../channels/channel-store.ts';
+import { usePlace } from '../channels/place.ts';
 
 type Question = { readonly content: string; readonly clientRequestId: string; readonly metadata?: string };
 type Owner = readonly [userId: string, workspaceId: string];
@@ -17,17 +18,12 @@ interface Deletions {
 export function useMainAgent() {
   const router = useRouter();
   const channels = useChannelStore();
+  const notePlace = usePlace();
 
-  const place = (): unknown => {
-    const { name, params } = router.currentRoute.value;
-    return params.channelId ?? name;
-  };
-
-  /** Who goes elsewhere before the service answers stays there. */
   async function openConversation(navigate: 'push' | 'replace' = 'push'): Promise<string> {
-    const before = place();
+    const isStillThere = notePlace();
     const { id: channelId } = await channels.startDm();
-    if (place() !== before) return channelId;
+    if (!isStillThere()) return channelId;
     channels.setCurrentChannel(channelId);
     await router[navigate]({ name: 'channel', params: { channelId } }).catch(() => {});
     return channelId;
