@@ -174,6 +174,15 @@ describe('sending', () => {
     expect(onSend).toHaveBeenCalledOnce();
   });
 
+  it('takes the next message already while the first one leaves for a conversation of its own', async () => {
+    const { write, press, field } = await openComposer({ onSend: () => new Promise(() => {}) });
+    await write('hello');
+    await press('Enter');
+    expect([field.element.readOnly, field.element.parentElement!.textContent]).toEqual([false, 'hello']);
+    await write('and then?');
+    expect(useChannelStore().draftAt({ channelId: 'a' }).next.value).toBe('and then?');
+  });
+
   it('keeps the message and its id for the next try', async () => {
     const { write, press, posts, service, field, toasts } = await openComposer();
     const accept = service['POST /api/app/message']!;

@@ -7,6 +7,7 @@ import { startTestPage } from '#pages/auth/testing.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import { useLocale } from '#pages/messages/locale.ts';
+import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import { usePendingFirstMessageStore } from '#pages/messaging/writing/pending-first-message.ts';
 import type { CurrentSubscription } from '#pages/stores/billing/subscription-api.ts';
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
@@ -32,6 +33,7 @@ const none = { render: () => null };
 async function openGuide(subscription: object | null, isConnected = true) {
   vi.useFakeTimers();
   const page = startTestPage();
+  page.service['POST /api/app/message'] = () => ({ id: 'm', channelId: 'dm', seq: 1, content: 'Hello' });
   page.service['POST /api/app/channel/start-dm'] = () => ({ id: 'dm', name: 'Varlune', type: 'dm', createdAt: '' });
   const auth = useAuthStore();
   Object.defineProperty(auth, 'userId', { get: () => 'ann' });
@@ -104,4 +106,15 @@ it.each([
   expect(pending.pending).toMatchObject({ phase: 'draft', snapshot: message });
   expect(toasts().join()).toContain(reason);
   expect(router.currentRoute.value.path).toBe('/guide');
+});
+
+it('takes along what is written behind it, below what its conversation holds', async () => {
+  const { flow, router } = await openGuide(ready);
+  const { draftAt } = useChannelStore();
+  draftAt({ channelId: '' }).next.value = 'And then?';
+  draftAt({ channelId: 'dm' }).text.value = 'Half a thought';
+  await flow.send('Hello', undefined, undefined, 'request');
+  expect(router.currentRoute.value.params.channelId).toBe('dm');
+  expect(draftAt({ channelId: 'dm' }).text.value).toBe('Half a thought\nAnd then?');
+  expect(draftAt({ channelId: '' }).written.value).toBe('');
 });

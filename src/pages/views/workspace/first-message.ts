@@ -135,7 +135,18 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     }
     feedback.commitSend(id, clientRequestId);
     // It has arrived, whatever becomes of the page.
-    await showConversation(id, content).catch(() => {});
+    await showConversation(id, content).then(
+      () => takeNextAlong(id),
+      () => {},
+    );
+  }
+
+  /** What was written behind the message while it left goes on in its conversation. */
+  function takeNextAlong(channelId: string): void {
+    const { next } = channels.draftAt({ channelId: '' });
+    const { text } = channels.draftAt({ channelId });
+    text.value = [text.value, next.value].filter((part) => part !== '').join('\n');
+    next.value = '';
   }
 
   async function showConversation(channelId: string, content: string): Promise<void> {
