@@ -16,6 +16,7 @@ import AgentCard from './AgentCard.vue';
 import AgentCreateDialog from './AgentCreateDialog.vue';
 import AgentDetailsPanel from './AgentDetailsPanel.vue';
 import AgentProfileForm from './AgentProfileForm.vue';
+import AgentRuntime from './AgentRuntime.vue';
 import { metaOf, sizeText } from './memory-format.ts';
 
 enableAutoUnmount(afterEach);
@@ -214,6 +215,22 @@ it.each([
   await vi.waitFor(() => expect(useChannelStore().channels).toHaveLength(1));
   await flushPromises();
   expect(router.currentRoute.value.path).toBe(path);
+});
+
+it('another runtime is asked about once, however often it is pressed while the models are being read', async () => {
+  const { service } = await openWorkspace();
+  const models = Promise.withResolvers<object>();
+  service['GET /api/app/model-definitions'] = () => models.promise;
+  service['GET /api/app/model-specifications'] = () => ({ items: [] });
+  const runtime = mount(AgentRuntime, { props: { agent: otto } });
+  const codex = runtime.findAll('[data-skin-id="agentDetailsPanel-driver"]')[1]!;
+  await codex.trigger('click');
+  expect(codex.attributes()).toHaveProperty('disabled');
+  models.resolve({ items: [{ vendorType: 'codex', modelId: 'gpt', displayName: 'GPT', reasoningEfforts: [] }] });
+  const feedback = useUiFeedbackStore();
+  await vi.waitFor(() => expect(feedback.activeConfirm?.title).toBe('Switch runtime'));
+  await runtime.vm.$nextTick();
+  expect(codex.attributes()).not.toHaveProperty('disabled');
 });
 
 it('a computer that goes and comes at once is shown as it is, however the answers cross', async () => {

@@ -78,12 +78,11 @@ export function useRuntimeSwitch(texts: () => SwitchTexts) {
 
   return async function switchRuntime(agent: CloudAgent, vendorType: AgentVendor): Promise<void> {
     const account = accountTicket();
-    if (!workspaceId.value) return;
-    await refresh();
+    if (!workspaceId.value || agents.isOperationLoading(agent.id, 'switchVendor')) return;
+    await agents.prepare(agent, 'switchVendor', refresh);
     const now = (): CloudAgent => agents.agents.find(({ id }) => id === agent.id) ?? agent;
     const isSwitched = (): boolean => now().vendorType === vendorType;
-    // A double click asks twice.
-    if (!account.isCurrent || isSwitched() || agents.isOperationLoading(agent.id, 'switchVendor')) return;
+    if (!account.isCurrent || isSwitched()) return;
     const choice = pickAgentModelChoice(getModelsForVendor(vendorType), getAgentModelPreference(agent.id, vendorType));
     if (!choice) return void uiToast.error(t('agentDetails.vendorSwitch.noAvailableModel'));
     const { modelName, reasoningEffort } = agent;

@@ -529,6 +529,9 @@ export const useAgentStore = defineStore('agent', () => {
     memoryFilesByAgentId: memoryFiles,
     error,
     lastQuery,
+    /** What is read before an order counts to it, so that its button is busy from the press on. */
+    prepare: ({ id }: AgentOf, operation: AgentOperation, read: () => Promise<unknown>) =>
+      during(`${id}:${operation}`, read),
     isOperationLoading: (agentId: string, operation: AgentOperation | 'runtimeTools' | 'memoryFiles') =>
       running.has(`${agentId}:${operation}`),
 
