@@ -71,11 +71,12 @@ it('the details show tools only while connected, and close when their connector 
   expect([host.listTools.mock.calls, part('localCliPluginContent-tabs')]).toEqual([[], null]);
   await vi.waitFor(() => expect(document.activeElement).toBe(part('pluginDetailFrame-back-button')));
 
-  host.setBuiltIn.mockResolvedValue(
-    succeeded(snapshotOf(2, { builtIns: [builtIn('reddit', { status: 'connected' })] })),
-  );
+  const answer = Promise.withResolvers<Awaited<ReturnType<typeof host.setBuiltIn>>>();
+  host.setBuiltIn.mockReturnValue(answer.promise);
   host.listTools.mockResolvedValueOnce(errorResult('connector_tools_unavailable'));
   await press('Connect');
+  await vi.waitFor(() => expect(part('connectorBuiltInDetail-connect-button')?.matches('[aria-busy=true]')).toBe(true));
+  answer.resolve(succeeded(snapshotOf(2, { builtIns: [builtIn('reddit', { status: 'connected' })] })));
   await shows('Callable actions are temporarily unavailable.');
   await press('Retry');
   await shows('tool of tikhub:reddit');
