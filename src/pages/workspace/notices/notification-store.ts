@@ -1,5 +1,5 @@
 import { defineStore } from 'pinia';
-import { computed, ref } from 'vue';
+import { computed, ref, shallowReactive } from 'vue';
 import { compareTexts } from '#app-shared/base/text.ts';
 import { isOutage, storeErrorOf } from '#pages/client/service-answers.ts';
 import { accountTicket, onAccountEnd } from '#pages/kit/account-scope.ts';
@@ -115,7 +115,17 @@ export const useNotificationStore = defineStore('notification', () => {
   const isShown = ({ readAt }: Notice): boolean => bellFilter.value === 'all' || !readAt;
   const visibleItems = computed(() => newestNotices(items.value.filter(isShown)));
 
-  const markRead = (id: string): Promise<void> => notices.value.change(id, () => notificationsApi.markRead(id));
+  /** What the user has read counts as read already, unless the service cannot be told. */
+  const beingRead = shallowReactive(new Set<string>());
+
+  async function markRead(id: string): Promise<void> {
+    beingRead.add(id);
+    try {
+      await notices.value.change(id, () => notificationsApi.markRead(id));
+    } finally {
+      beingRead.delete(id);
+    }
+  }
 
   /** The count may lag behind what is seen. */
   async function markVisibleRead(): Promise<void> {
@@ -166,6 +176,7 @@ export const useNotificationStore = defineStore('notification', () => {
       return refresh();
     },
     markRead,
+    isBeingRead: (id: string) => beingRead.has(id),
     markVisibleRead,
     acknowledge: (id: string) => notices.value.change(id, () => notificationsApi.acknowledge(id)),
     dismiss: (id: string) => dismissMany([id]),
