@@ -133,15 +133,20 @@ export const useChannelStore = defineStore('channel', () => {
     return channel;
   }
 
-  async function pinChannel(channelId: string): Promise<void> {
-    await answerForAccount(channelApi.pin(channelId));
-    if (!channelWith(channelId)?.isPinned) setPinned(channelId, new Date().toISOString());
+  /** Shown at once, and taken back when the service refuses. */
+  async function changePinned(channelId: string, pinnedAt: string | null, request: Promise<unknown>): Promise<void> {
+    const former = channelWith(channelId)?.pinnedAt ?? null;
+    setPinned(channelId, pinnedAt);
+    try {
+      await answerForAccount(request);
+    } catch (error) {
+      setPinned(channelId, former);
+      throw error;
+    }
   }
-
-  async function unpinChannel(channelId: string): Promise<void> {
-    await answerForAccount(channelApi.unpin(channelId));
-    setPinned(channelId, null);
-  }
+  const pinChannel = (channelId: string): Promise<void> =>
+    changePinned(channelId, new Date().toISOString(), channelApi.pin(channelId));
+  const unpinChannel = (channelId: string): Promise<void> => changePinned(channelId, null, channelApi.unpin(channelId));
 
   async function deleteChannel(channelId: string): Promise<void> {
     await answerForAccount(channelApi.delete(channelId));
