@@ -73,6 +73,8 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
 
   /** Whether skills are being installed or removed. */
   const operating = ref(false);
+  /** The recommended one that is being installed or removed, from the press on and through pages that were left. */
+  const changingId = ref<string>();
 
   async function change(work: () => Promise<SkillImportOutcome | undefined>): Promise<boolean> {
     const account = accountTicket();
@@ -145,7 +147,7 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
   onAccountEnd(() => {
     readings.clear();
     query.value = '';
-    inventory.value = inventoryError.value = recommendedCatalog.value = undefined;
+    inventory.value = inventoryError.value = recommendedCatalog.value = changingId.value = undefined;
     hasRecommendedError.value = operating.value = false;
   });
 
@@ -178,6 +180,7 @@ export const useLocalCliSkillsStore = defineStore('local-cli-skills', () => {
     },
 
     operating,
+    changingId,
     commit,
     remove,
   };
