@@ -36,6 +36,18 @@ it.each([
   expect(store.resultCode).toBe('succeeded');
 });
 
+it('a code that was sent from a panel that is left shows in the next one what came of it', async () => {
+  const { store, service, latest } = open(record('old'));
+  const answer = Promise.withResolvers<PromoRedemption>();
+  service[`POST ${path}`] = () => answer.promise;
+  const sent = store.submit('CODE');
+  const restored = store.restoreLatest();
+  latest.latest = record('new');
+  answer.resolve(record('new'));
+  expect([await sent, await restored]).toMatchObject([null, { redemptionId: 'new' }]);
+  expect([store.resultCode, store.restoring]).toEqual(['succeeded', false]);
+});
+
 it('a refusal is told as such; without any answer a further try finds what came of the first', async () => {
   const { store, service, latest } = open(record('old'));
   service[`POST ${path}`] = () => refusal('App:Promo:CampaignArchived');

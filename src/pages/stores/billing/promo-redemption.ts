@@ -94,6 +94,8 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
   /** A code that was sent, and the newest redemption before it: a newer one is its. */
   let sent: { readonly code: string; readonly earlierId: string | undefined } | undefined;
 
+  let underWay: Promise<unknown> | undefined;
+
   async function submit(text: string): Promise<PromoRedemption | null> {
     if (submitting.value) return current.value;
     const code = text.trim();
@@ -102,7 +104,7 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
     stopPolling();
     show(null);
     try {
-      const redemption = await redeem(code);
+      const redemption = await (underWay = redeem(code));
       if (!panel.isCurrent) return null;
       apply(redemption);
       return redemption;
@@ -145,6 +147,8 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
     reset();
     const panel = allOf(accountTicket(), panels.ticket());
     restoring.value = true;
+    // What a panel that was left has sent is about to be the last one.
+    await underWay?.catch(() => {});
     const latest = await promoRedemptionApi.getLatest().catch(() => null);
     if (!panel.isCurrent) return null;
     restoring.value = false;
@@ -162,7 +166,7 @@ export const usePromoRedemptionStore = defineStore('promoRedemption', () => {
   }
   onAccountEnd(() => {
     reset();
-    sent = undefined;
+    sent = underWay = undefined;
   });
 
   return {
