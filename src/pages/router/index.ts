@@ -1,12 +1,14 @@
 import { createRouter, createWebHistory, START_LOCATION, type NavigationGuard } from 'vue-router';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { setLoginNavigation } from '#pages/auth/force-logout.ts';
+import { mayLeavePage } from '#pages/kit/controls/index.ts';
 import { useLoginDialogStore } from '#pages/stores/account/login-dialog.ts';
 import { hasLocalCliChatBridge, routes } from './routes.ts';
 
 export const appRouter = createRouter({ history: createWebHistory(), routes });
 
 appRouter.beforeEach(admitSignedIn);
+appRouter.beforeEach((to, from) => to.path === from.path || mayLeavePage());
 setLoginNavigation(() => appRouter.replace({ name: 'login' }));
 
 async function admitSignedIn(...[to, from]: Parameters<NavigationGuard>) {

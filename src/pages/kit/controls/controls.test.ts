@@ -1,13 +1,15 @@
 // @vitest-environment happy-dom
-import { enableAutoUnmount, mount } from '@vue/test-utils';
+import { enableAutoUnmount, mount, type VueWrapper } from '@vue/test-utils';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { defineComponent, h, nextTick, ref, shallowRef } from 'vue';
+import { matchedRouteKey } from 'vue-router';
 import { skinIconAssets } from '#pages/assets/icons/index.ts';
 import {
   installDoubleClickGuard,
   installFocusReturn,
   installTooltips,
   installWritingWatch,
+  mayLeavePage,
   setDiscardQuestion,
   UiButton,
   UiDialog,
@@ -445,6 +447,27 @@ describe('a dialog', () => {
     expect(signal.aborted).toBe(false);
     await dialog.setProps({ open: false });
     expect(signal.aborted).toBe(true);
+  });
+
+  it('asks also before its page gives way to another one, unless it stays over that', async () => {
+    setDiscardQuestion(async () => false);
+    onTestFinished(() => setDiscardQuestion(async () => true));
+    const open = async (provide: object): Promise<VueWrapper> => {
+      const options = { ...onPage, props: { title: 'New agent', open: true }, slots: { default: '<textarea />' } };
+      const dialog = mount(UiDialog, { ...options, global: { provide } });
+      await settle();
+      const field = document.querySelector('textarea')!;
+      field.value = 'Reads letters';
+      field.dispatchEvent(new Event('input', { bubbles: true }));
+      return dialog;
+    };
+    const settings = await open({});
+    expect(await mayLeavePage()).toBe(true);
+    settings.unmount();
+    const dialog = await open({ [matchedRouteKey as symbol]: {} });
+    expect(await mayLeavePage()).toBe(false);
+    await dialog.setProps({ open: false });
+    expect(await mayLeavePage()).toBe(true);
   });
 
   it('that is locked closes only by its own buttons', async () => {

@@ -1,4 +1,12 @@
-export { isBehindModal, isTopmostModal, onceModalsClose, setDiscardQuestion, useModal, type Modal } from './modal.ts';
+export {
+  isBehindModal,
+  isTopmostModal,
+  mayLeavePage,
+  onceModalsClose,
+  setDiscardQuestion,
+  useModal,
+  type Modal,
+} from './modal.ts';
 export type { PopupAnchor } from './popup-position.ts';
 export { useListKeys } from './list-keys.ts';
 export { installDoubleClickGuard } from './double-click.ts';

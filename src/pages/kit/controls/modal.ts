@@ -1,4 +1,5 @@
-import { nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
+import { inject, nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
+import { matchedRouteKey } from 'vue-router';
 import { isForInputMethod } from '../input-method.ts';
 import { focusLastIn, focusOnceOn } from './focus-return.ts';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
@@ -29,6 +30,15 @@ export function isBehindModal(element: Element): boolean {
   return Boolean(dialog && !dialog.contains(element));
 }
 
+/** Of the open dialogs that go with the page under them, whether each may. */
+const closings = new Set<() => true | Promise<boolean>>();
+
+/** Whether another page may take the place of this one: with a dialog, what is filled in there would go. */
+export async function mayLeavePage(): Promise<boolean> {
+  for (const mayClose of closings) if (!(await mayClose())) return false;
+  return true;
+}
+
 let afterModals: (() => void) | undefined;
 /** For what came to a page behind an open dialog: only the newest is done when no dialog is left. */
 export const onceModalsClose = (act: () => void): void => void (afterModals = act);
@@ -46,6 +56,7 @@ function levelOf({ dialog }: Modal): number {
  * ground around it does: the same as Escape.
  */
 export function useModal(modal: Modal): () => void {
+  const isOfPage = inject(matchedRouteKey, undefined) !== undefined;
   let opener: Element | null = null;
   /** What the user has written into since the dialog opened. */
   const written = new Set<EventTarget | null>();
@@ -70,6 +81,7 @@ export function useModal(modal: Modal): () => void {
     opener = openerBelowPopups(document.activeElement);
     closePopups();
     openModals.push(modal);
+    if (isOfPage) closings.add(mayClose);
     document.addEventListener('keydown', handleKey);
     document.addEventListener('input', noteInput);
     document.addEventListener('pointerdown', notePress, true);
@@ -87,6 +99,7 @@ export function useModal(modal: Modal): () => void {
     const index = openModals.indexOf(modal);
     if (index < 0) return;
     openModals.splice(index, 1);
+    closings.delete(mayClose);
     question.abort();
     document.removeEventListener('keydown', handleKey);
     document.removeEventListener('input', noteInput);
@@ -118,12 +131,18 @@ export function useModal(modal: Modal): () => void {
     isPressedInside = false;
   }
 
-  async function escape(dialog: HTMLElement): Promise<void> {
-    if (modal.isHeld?.()) return;
-    const fields = [...dialog.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')];
+  /** Whether nothing is filled in, or the user gives it up. */
+  function mayClose(): true | Promise<boolean> {
+    const fields = modal.dialog.value?.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea');
+    if (!isFilled([...(fields ?? [])].filter((field) => written.has(field)))) return true;
     question = new AbortController();
-    const isAsked = isFilled(fields.filter((field) => written.has(field)));
-    if (!isAsked || (await mayDiscard(question.signal))) modal.escape();
+    return mayDiscard(question.signal);
+  }
+
+  async function escape(): Promise<void> {
+    if (modal.isHeld?.()) return;
+    const mayGo = mayClose();
+    if (mayGo === true || (await mayGo)) modal.escape();
   }
 
   function handleKey(event: KeyboardEvent): void {
@@ -131,13 +150,13 @@ export function useModal(modal: Modal): () => void {
     if (!dialog || event.defaultPrevented || !isTopmostModal(modal)) return;
     if (event.key === 'Escape' && !isForInputMethod(event)) {
       event.preventDefault();
-      void escape(dialog);
+      void escape();
     } else if (event.key === 'Tab') {
       keepTabInside(dialog, event);
     }
   }
 
-  return () => void (modal.dialog.value && escape(modal.dialog.value));
+  return () => void (modal.dialog.value && escape());
 }
 
 /** Nobody writes where he sees nothing of it. */
