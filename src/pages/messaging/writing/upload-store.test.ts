@@ -93,3 +93,17 @@ it('what is attached outlives the page, unless it was sent or removed', async ()
   await nextTick();
   expect([...kept.texts]).toEqual([['message-files:there', JSON.stringify([{ ...stored, id: 'a2' }])]]);
 });
+
+it('what the service has not got yet is uploaded again by the next page', async () => {
+  const [uploads, kept] = [useUploadStore(), useKeptTextStore()];
+  upload.mockRejectedValueOnce(new Error('no')).mockRejectedValueOnce(new Error('no')).mockResolvedValueOnce(stored);
+  uploads.startUpload('here', file);
+  await vi.waitFor(() => expect(kept.files.get('message-files:here')).toEqual([{ file }]));
+
+  desktop.getFileLocalPath.mockResolvedValueOnce('');
+  kept.files.set('message-files:there', [{ file, path: '/home/ann/a.pdf' }]);
+  kept.readings += 1;
+  await vi.waitFor(() => expect(uploads.getChannelUploads('there')[0]!.status).toBe('error'));
+  expect(await uploads.retryUpload('there', uploads.getChannelUploads('there')[0]!.localId)).toBe(true);
+  await vi.waitFor(() => expect(kept.files.has('message-files:there')).toBe(false));
+});

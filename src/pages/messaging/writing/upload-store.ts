@@ -21,6 +21,8 @@ export interface UploadTask {
   progress: number;
   readonly previewUrl?: string;
   readonly startTime: number;
+  /** What was chosen; none for one that the service had before. */
+  readonly file?: File;
   /** Empty for pasted data. */
   readonly filePath?: Promise<string>;
   attachmentId?: string;
@@ -43,7 +45,7 @@ export const useUploadStore = defineStore('upload', () => {
   const uploadTasks = reactive(new Map<string, UploadTask[]>());
   const getChannelUploads = (channelId: string): readonly UploadTask[] => uploadTasks.get(channelId) ?? [];
 
-  function startUpload(channelId: string, file: File): string {
+  function startUpload(channelId: string, file: File, path = ''): string {
     const task = reactive<UploadTask>({
       localId: `upload-${Date.now()}-${Math.random().toString(36).slice(2)}`,
       channelId,
@@ -54,9 +56,11 @@ export const useUploadStore = defineStore('upload', () => {
       progress: 0,
       previewUrl: file.type.startsWith('image/') ? URL.createObjectURL(file) : undefined,
       startTime: Date.now(),
+      file,
       filePath: getOptionalPlatformAdapter()
         ?.getFileLocalPath(file)
-        .catch(() => ''),
+        .then((found) => found || path)
+        .catch(() => path),
     });
     uploadTasks.set(channelId, [...getChannelUploads(channelId), task]);
     void upload(task, file);
@@ -153,7 +157,7 @@ export const useUploadStore = defineStore('upload', () => {
     if (tasks.length > 0) uploadTasks.set(channelId, tasks);
     return true;
   }
-  keepUploads(uploadTasks, restoreCompletedUploads);
+  keepUploads(uploadTasks, restoreCompletedUploads, startUpload);
 
   onAccountEnd(() => {
     for (const channelId of uploadTasks.keys()) clearChannelTasks(channelId);
