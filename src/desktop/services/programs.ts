@@ -44,6 +44,13 @@ export async function outputOf(program: string, args: readonly string[], options
   return output;
 }
 
+export interface LaunchOptions {
+  readonly environment: Environment;
+  readonly graceMs?: number;
+  /** For a program that takes quotation marks for a part of its argument. */
+  readonly windowsVerbatimArguments?: boolean;
+}
+
 /**
  * Starts a program that outlives this one. It may have windows: on Windows `windowsHide` would hide them too. Answers its
  * exit code, or nothing when it still runs after `graceMs`: openers end at once when they fail, and some stay as long as
@@ -52,10 +59,10 @@ export async function outputOf(program: string, args: readonly string[], options
 export function launchProgram(
   program: string,
   args: readonly string[],
-  { environment, graceMs = 5000 }: { environment: Environment; graceMs?: number },
+  { environment, graceMs = 5000, ...quoting }: LaunchOptions,
 ): Promise<number | undefined> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { env: environment, detached: true, stdio: 'ignore' });
+    const child = spawn(program, args, { env: environment, detached: true, stdio: 'ignore', ...quoting });
     const grace = setTimeout(() => resolve(undefined), graceMs);
     child.unref();
     child.once('error', (error) => {

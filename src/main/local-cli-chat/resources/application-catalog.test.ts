@@ -3,7 +3,7 @@ import { localResourceApplicationsResultCodec } from '#shared-types/local-cli-ch
 import { ApplicationCatalog } from './application-catalog.ts';
 import { macApplicationsScript, macChooseApplicationScript } from './application-scripts.ts';
 
-const launch = vi.fn(async (_program: string, _args: readonly string[]) => {});
+const launch = vi.fn(async (_program: string, _args: readonly string[], _quoting?: object) => {});
 
 /** The system prints these answers one after the other; an error is a program that fails. */
 function catalog(platform: NodeJS.Platform, ...answers: unknown[]) {
@@ -85,6 +85,9 @@ test('Windows', async () => {
   expect(run.mock.calls[0]![1].at(-1)).toContain("$extension = '.txt'");
   expect(await apps.open('C:\\a.txt', applications[1]!.applicationId)).toBe(true);
   expect(launch).toHaveBeenCalledWith('C:\\One.exe', ['C:\\a.txt']);
+  expect(await apps.openSystemPicker('C:\\My a.txt')).toBe(true);
+  const pickerArguments = ['shell32.dll,OpenAs_RunDLL', 'C:\\My a.txt'];
+  expect(launch).toHaveBeenCalledWith('rundll32.exe', pickerArguments, { windowsVerbatimArguments: true });
   run.mockClear();
   for (const path of ['C:\\a', "C:\\a.t'x", 'C:\\a.é', `C:\\a.${'x'.repeat(17)}`]) {
     expect((await apps.list(path)).applications).toEqual([]);

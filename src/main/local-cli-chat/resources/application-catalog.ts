@@ -1,6 +1,6 @@
 import { posix, win32 } from 'node:path';
 import type { Opener } from '#desktop/services/index.ts';
-import { launchProgram } from '#desktop/services/programs.ts';
+import { launchProgram, type LaunchOptions } from '#desktop/services/programs.ts';
 import type { OpenWithApplication } from '#shared-types/local-cli-chat/local-resources.ts';
 import { sha256Hex } from '../../kit/hash.ts';
 import { runProgram } from '../../kit/run-program.ts';
@@ -26,12 +26,14 @@ interface ApplicationCandidate {
   isDefault: boolean;
 }
 
+type Quoting = Pick<LaunchOptions, 'windowsVerbatimArguments'>;
+
 interface ApplicationCatalogOptions {
   platform: NodeJS.Platform;
   /** The output of a program; fails when it does, or takes too long. */
   run(program: string, args: readonly string[], timeoutMs: number): Promise<string>;
   /** Settles when the program has started. */
-  launch(program: string, args: readonly string[]): Promise<void>;
+  launch(program: string, args: readonly string[], quoting?: Quoting): Promise<void>;
   /** The icon of a program as a PNG data URL; asked on Windows only. */
   programIcon: Opener['programIcon'];
 }
@@ -69,7 +71,8 @@ export class ApplicationCatalog {
   async openSystemPicker(filePath: string): Promise<boolean | 'cancelled'> {
     const { platform, run, launch } = this.#options;
     if (platform === 'win32') {
-      await launch('rundll32.exe', ['shell32.dll,OpenAs_RunDLL', filePath]);
+      // The dialog takes all that follows for the path, quotation marks around a blank too.
+      await launch('rundll32.exe', ['shell32.dll,OpenAs_RunDLL', filePath], { windowsVerbatimArguments: true });
       return true;
     }
     if (platform !== 'darwin') return false;
@@ -169,6 +172,6 @@ async function outputOf(program: string, args: readonly string[], timeoutMs: num
   return stdout.toString();
 }
 
-async function launch(program: string, args: readonly string[]): Promise<void> {
-  await launchProgram(program, args, { environment: process.env, graceMs: 0 });
+async function launch(program: string, args: readonly string[], quoting?: Quoting): Promise<void> {
+  await launchProgram(program, args, { environment: process.env, graceMs: 0, ...quoting });
 }
