@@ -65,7 +65,7 @@ async function openGuide(subscription: object | null, isConnected = true) {
   const pending = usePendingFirstMessageStore();
   const toasts = (): string[] => useUiFeedbackStore().toasts.map(({ message: text }) => text);
   const pass = (ms: number): Promise<unknown> => vi.advanceTimersByTimeAsync(ms);
-  return { flow, router, pending, current, connected, toasts, pass };
+  return { ...page, app, flow, router, pending, current, connected, toasts, pass };
 }
 
 it('waits for the choice of a plan, and is the same message when that is broken off', async () => {
@@ -88,6 +88,21 @@ it('leaves by itself once agents can work on this computer, and says only once w
   await pass(3000);
   expect(pending.pending).toMatchObject({ phase: 'transitioning', channelId: 'dm' });
   expect(router.currentRoute.value.fullPath).toBe('/channels/dm?transition=guide');
+});
+
+it.each([
+  ['leads to its conversation', false, 1],
+  ['leaves alone who has gone elsewhere before it arrived', true, 0],
+])('a message %s', async (_, isLeft, moves) => {
+  const { app, flow, router, service } = await openGuide(ready);
+  const replace = vi.spyOn(router, 'replace');
+  const answer = Promise.withResolvers<object>();
+  service['POST /api/app/message'] = () => answer.promise;
+  const sending = flow.send('Hello', undefined, undefined, 'request');
+  if (isLeft) app.unmount();
+  answer.resolve({ id: 'm', channelId: 'dm', content: 'Hello', senderType: 'human', creationTime: '' });
+  await sending;
+  expect(replace).toHaveBeenCalledTimes(moves);
 });
 
 it.each([

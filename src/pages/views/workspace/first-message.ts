@@ -134,8 +134,9 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
       throw error;
     }
     feedback.commitSend(id, clientRequestId);
-    // It has arrived, whatever becomes of the page.
-    await showConversation(id, content).then(
+    // It has arrived, whatever becomes of the page. Who has left that meanwhile stays where he is.
+    const arrival = isLeft ? Promise.resolve() : showConversation(id, content);
+    await arrival.then(
       () => takeNextAlong(id),
       () => {},
     );
@@ -272,7 +273,9 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
   }
 
   onMounted(() => watch(() => auth.userId, restore, { immediate: true }));
+  let isLeft = false;
   onBeforeUnmount(() => {
+    isLeft = true;
     // The conversation carries on with one that is on its way there.
     if (firstMessage.pending?.phase === 'waiting_readiness') firstMessage.invalidateCoordination();
   });
