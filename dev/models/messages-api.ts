@@ -77,7 +77,7 @@ const ERROR_TYPES: Record<number, string> = {
 };
 
 /** Files and pictures follow the message in texts of their own. */
-const ATTACHMENT = /^(@"?\/|\[Image: source: )/;
+const ATTACHMENT = /^(@"?(?:[a-z]:)?[\\/]|\[Image: source: )/i;
 
 const event = (type: string, content = {}): StreamEvent => ({ name: type, data: { type, ...content } });
 

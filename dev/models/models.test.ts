@@ -56,6 +56,15 @@ test('somebody who just types gets an answer, and a command when he asks for one
   expect(scripted.content).toMatchObject([{ text: 'Set for everybody.' }]);
 });
 
+test.each(['@"/home/ann/a.txt"', '@"C:\\My files\\a.txt"'])(
+  'what is typed counts, not the attached %s',
+  async (file) => {
+    const content = ['say: Read.', file].map((text) => ({ type: 'text' as const, text }));
+    const answer = await client.messages.create({ ...question(''), messages: [{ role: 'user', content }] });
+    expect(answer.content).toMatchObject([{ text: 'Read.' }]);
+  },
+);
+
 const read = async (path: string, body: object): Promise<string> => {
   const headers = { authorization: 'Bearer any', 'content-type': 'application/json' };
   const response = await fetch(models.url + path, { method: 'POST', headers, body: JSON.stringify(body) });
