@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
+import { storeToRefs } from 'pinia';
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { createApp, effectScope, nextTick } from 'vue';
+import { createApp, nextTick } from 'vue';
 import { useUiFeedbackStore } from '#pages/kit/ui-feedback.ts';
 import type { SupportBundleAcceptance, SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
 import { createInitialUpdateState, type UpdateState } from '#shared-types/updates.ts';
@@ -81,9 +82,8 @@ it('a report that was refused can be sent again, and only its own news counts', 
     createSupportBundle,
     onSupportBundleProgress: (listener: typeof tell) => ((tell = listener), () => {}),
   } as unknown as PlatformAdapter);
-  const scope = effectScope();
-  onTestFinished(() => scope.stop());
-  const { isBusy, progress, askToReport } = scope.run(useSupportBundle)!;
+  const { askToReport } = useSupportBundle();
+  const { isBusy, progress } = storeToRefs(useSupportBundle());
   const feedback = useUiFeedbackStore();
 
   const asked = askToReport();

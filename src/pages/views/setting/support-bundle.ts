@@ -1,7 +1,8 @@
-import { onScopeDispose, ref, shallowRef } from 'vue';
+import { defineStore } from 'pinia';
+import { ref, shallowRef } from 'vue';
 import { uiConfirm, uiToast } from '#pages/kit/ui-feedback.ts';
 import type { SupportBundleProgressEvent } from '#shared-types/desktop-records.ts';
-import { useTranslation } from '#pages/messages/locale.ts';
+import { translate } from '#pages/messages/locale.ts';
 import { getPlatformAdapter } from '#pages/platform/index.ts';
 
 const uploadFailed = {
@@ -9,28 +10,25 @@ const uploadFailed = {
   messageKey: 'observability.supportBundle.errors.UploadFailed',
 } as const;
 
-/** Has the host collect and upload what helps to explain a fault, and follows it. */
-export function useSupportBundle() {
-  const { t } = useTranslation();
+/** Has the host collect and upload what helps to explain a fault, and follows it through closed settings. */
+export const useSupportBundle = defineStore('supportBundle', () => {
   const platform = getPlatformAdapter();
   const isBusy = ref(false);
   /** Of the last report, unless it has arrived. */
   const progress = shallowRef<SupportBundleProgressEvent | null>(null);
 
-  onScopeDispose(
-    platform.onSupportBundleProgress((news) => {
-      if (news.requestId !== progress.value?.requestId) return;
-      if (news.status === 'completed') complete(news.bundleId);
-      else if (news.status === 'failed' || news.status === 'cancelled') fail(news);
-      else progress.value = news;
-    }),
-  );
+  platform.onSupportBundleProgress((news) => {
+    if (news.requestId !== progress.value?.requestId) return;
+    if (news.status === 'completed') complete(news.bundleId);
+    else if (news.status === 'failed' || news.status === 'cancelled') fail(news);
+    else progress.value = news;
+  });
 
   const askToReport = (): Promise<boolean> =>
     uiConfirm({
-      title: t('observability.supportBundle.confirm.title'),
-      message: t('observability.supportBundle.confirm.body'),
-      confirmText: t('observability.supportBundle.confirm.submit'),
+      title: translate('observability.supportBundle.confirm.title'),
+      message: translate('observability.supportBundle.confirm.body'),
+      confirmText: translate('observability.supportBundle.confirm.submit'),
       onConfirm: report,
     });
 
@@ -53,16 +51,16 @@ export function useSupportBundle() {
     progress.value = null;
     uiToast.success(
       bundleId
-        ? t('observability.supportBundle.completedWithId', { bundleId })
-        : t('observability.supportBundle.completed'),
+        ? translate('observability.supportBundle.completedWithId', { bundleId })
+        : translate('observability.supportBundle.completed'),
     );
   }
 
   function fail(news: SupportBundleProgressEvent): void {
     isBusy.value = false;
     progress.value = news;
-    uiToast.error(t(news.messageKey ?? uploadFailed.messageKey));
+    uiToast.error(translate(news.messageKey ?? uploadFailed.messageKey));
   }
 
   return { isBusy, progress, askToReport };
-}
+});
