@@ -545,6 +545,12 @@ it('the second half of a double click does nothing to what the first has put in 
   const press = (element: Element): boolean =>
     element.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, cancelable: true, detail: 2 }));
   expect([press(document.body), press(document.body.lastElementChild!)]).toEqual([false, true]);
+
+  const field = document.body.appendChild(document.createElement('textarea'));
+  const hold = (element: Element, repeat: boolean): boolean =>
+    element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true }));
+  const button = document.querySelector('button')!;
+  expect([hold(button, false), hold(button, true), hold(field, true)]).toEqual([true, false, true]);
 });
 
 it('a pane keeps within its limits', async () => {

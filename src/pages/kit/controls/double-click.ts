@@ -18,4 +18,12 @@ export function installDoubleClickGuard(document: Document): void {
     if (event.detail > 1 && controlUnder(event) !== clicked) event.preventDefault();
   };
   document.addEventListener('mousedown', keepFocus, true);
+  // Enter that is held presses once, too. Only a text gets a line for each of its beats.
+  const guardHeld = (event: KeyboardEvent): void => {
+    if (!event.repeat || event.key !== 'Enter') return;
+    if ((event.target as Element).closest('textarea, [contenteditable]')) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  document.addEventListener('keydown', guardHeld, true);
 }
