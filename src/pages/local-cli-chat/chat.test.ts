@@ -1139,9 +1139,13 @@ describe('what is on screen', () => {
     const { chat } = await open(host);
     await chat.selectSession({ session });
     // So it is when another device has been faster.
-    host.answers.deleteSession = () => errorResult('native_session_missing');
-    expect(await chat.deleteSession(session)).toEqual(succeeded(undefined));
-    expect(chat.activeSession.value).toBeUndefined();
+    const answer = later<ReturnType<typeof errorResult>>();
+    host.answers.deleteSession = () => answer.promise;
+    const deleted = chat.deleteSession(session);
+    chat.updateText('what comes next');
+    answer.resolve(errorResult('native_session_missing'));
+    expect(await deleted).toEqual(succeeded(undefined));
+    expect([chat.activeSession.value, chat.activeEditor.value.text]).toEqual([undefined, 'what comes next']);
     await chat.loadSessions();
     expect(chat.sessionListFor(chat.selectedGroup.value).items).toEqual([]);
   });

@@ -120,6 +120,7 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     calls,
     lists,
     unread,
+    leave: conversations.leave,
     forget,
     forgetDraft: conversations.giveUp,
     stopSending: conversations.stop,

@@ -18,6 +18,8 @@ export interface OperationsPorts {
   readonly calls: BridgeCalls;
   readonly lists: SessionLists;
   readonly unread: ReturnType<typeof createUnreadSessions>;
+  /** Goes on with a new chat, if this one is on screen. */
+  leave(session: SessionRef): void;
   /** Deleted or ended. */
   forget(session: SessionRef): void;
   forgetDraft(draftId: string): void;
@@ -35,6 +37,7 @@ export function createOperations({
   calls,
   lists,
   unread,
+  leave,
   forget,
   forgetDraft,
   stopSending,
@@ -73,7 +76,7 @@ export function createOperations({
     return reply;
   }
 
-  /** It leaves its list at once, for the same reason, and so does one that is deleted. */
+  /** It leaves its list at once, for the same reason. */
   async function archiveSession(session: SessionRef): Promise<VoidResult> {
     const release = lists.takeOut(session);
     const reply = await plain((api) => api.archiveSession(of(session)));
@@ -83,8 +86,10 @@ export function createOperations({
     return reply;
   }
 
+  /** It leaves list and screen at once: the host answers when the agent has ended. */
   async function deleteSession(session: SessionRef): Promise<VoidResult> {
     const release = lists.takeOut(session);
+    leave(session);
     const reply = await plain((api) => api.deleteSession(of(session)));
     release();
     // Another device may have been faster.

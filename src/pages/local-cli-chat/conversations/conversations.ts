@@ -127,6 +127,11 @@ export function createConversations({ calls, now, revision, answered, located, p
     return conversation;
   }
 
+  /** The session is about to go: what is typed from now on belongs to a new chat. */
+  function leave(session: SessionRef): void {
+    if (sameSession(session, shown.value.session.value)) void show(newChats.persistent.value);
+  }
+
   /** The session is no more; nothing returns to it. */
   function forget(session: SessionRef): void {
     const conversation = bySession.get(sessionKeyOf(session));
@@ -136,7 +141,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     triggerRef(messages);
     const newChat = newChats.persistent.value;
     if (choice.value.confirmed === conversation) choice.value = { ...choice.value, confirmed: newChat };
-    if (shown.value === conversation) void show(newChat);
+    leave(session);
   }
 
   // ---- Sending ----
@@ -534,6 +539,7 @@ export function createConversations({ calls, now, revision, answered, located, p
     show,
     listen,
     ofSession,
+    leave,
     forget,
     send,
     see,
