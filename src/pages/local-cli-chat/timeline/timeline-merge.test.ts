@@ -1,5 +1,10 @@
 import { describe, expect, test } from 'vitest';
-import type { UnifiedContentItem, UnifiedError, UnifiedTurn } from '#shared-types/local-cli-chat/codecs.ts';
+import type {
+  ContentItemOf,
+  UnifiedContentItem,
+  UnifiedError,
+  UnifiedTurn,
+} from '#shared-types/local-cli-chat/codecs.ts';
 import { textOf } from '../testing/fake-host.ts';
 import { mergeSessionActivitySummaries } from './activity-merge.ts';
 import {
@@ -9,7 +14,7 @@ import {
   subagentTurnsCover,
   withoutForeignMessages,
 } from './timeline-merge.ts';
-import { combineTurnErrors, mergeMatchedTurns } from './turn-merge.ts';
+import { combineTurnErrors, mergeMatchedTurns, mergeTurnVersions } from './turn-merge.ts';
 
 const at = (seconds: number): string => new Date(Date.UTC(2026, 0, 1) + seconds * 1000).toISOString();
 const common = { turnId: '', status: 'completed' as const };
@@ -54,6 +59,30 @@ const turn = (
 });
 const told = (turns: readonly UnifiedTurn[]): string[] =>
   turns.map(({ turnId, items }) => [turnId, ...items.map((item) => textOf(item) || item.itemId)].join(' '));
+
+test('a picture is shown as it was sent, whatever its file holds by now', () => {
+  const picture = (resourceId: string, localPath: string, displayPath?: string) => ({
+    type: 'resource' as const,
+    resource: {
+      resourceId,
+      kind: 'image' as const,
+      name: `${resourceId}.png`,
+      localPath,
+      ...(displayPath && { displayPath }),
+      preview: 'image' as const,
+      availability: 'available' as const,
+    },
+  });
+  const message = (resource: ReturnType<typeof picture>) => ({
+    ...(asked('look') as ContentItemOf<'user_message'>),
+    parts: [...parts('look'), resource],
+  });
+  const seen = turn('live', 0, [message(picture('screen', '/screen.png', '/screen.png')), said('m1', 'done')]);
+  const stored = turn('stored', 0, [message(picture('copy', '/kept/copy.png')), said('m1', 'done')]);
+  expect(mergeTurnVersions(seen, stored).items[0]).toMatchObject({
+    parts: [{}, { resource: { name: 'screen.png', localPath: '/kept/copy.png' } }],
+  });
+});
 
 describe('a turn that was seen and is stored under another id shows once', () => {
   const stored = [

@@ -145,7 +145,11 @@ function mergeUserResources(message: UserMessage, other: UserMessage): UserMessa
     const known = best.get(resource.resourceId);
     if (!known || rankOf(resource) > rankOf(known)) best.set(resource.resourceId, resource);
   }
-  const resources = (others.length > own.length ? others : own).map(({ resourceId }) => best.get(resourceId)!);
+  const [chosen, rest] = others.length > own.length ? [others, own] : [own, others];
+  const resources = withPicturesAsSent(
+    chosen.map(({ resourceId }) => best.get(resourceId)!),
+    rest,
+  );
   const parts: UserMessage['parts'] = [
     ...message.parts.map((part) =>
       part.type === 'text' ? part : { type: 'resource' as const, resource: resources.shift()! },
@@ -153,6 +157,21 @@ function mergeUserResources(message: UserMessage, other: UserMessage): UserMessa
     ...resources.map((resource) => ({ type: 'resource' as const, resource })),
   ];
   return isEqual(parts, message.parts) ? message : { ...message, parts };
+}
+
+/** The file of a picture may hold another by now. The agent's history has the one that was sent. */
+function withPicturesAsSent(
+  resources: readonly ResourceDescriptor[],
+  others: readonly ResourceDescriptor[],
+): ResourceDescriptor[] {
+  const isPicture = ({ kind }: ResourceDescriptor): boolean => kind === 'image';
+  const copies = others.filter(isPicture);
+  if (copies.length !== resources.filter(isPicture).length) return [...resources];
+  return resources.map((resource) => {
+    const { localPath, displayPath } = (isPicture(resource) && copies.shift()) || {};
+    const isCopy = resource.displayPath !== undefined && displayPath === undefined;
+    return localPath !== undefined && isCopy ? { ...resource, localPath } : resource;
+  });
 }
 
 /** The agent's work of both versions, without its words. */
