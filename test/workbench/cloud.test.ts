@@ -113,15 +113,13 @@ test('who reads a long thread upwards stays with the reply that he has reached',
   await bob.part('channelMenu-channel-item-channelItemThread').click();
   const replies = bob.part('threadPanel-thread-scroll');
   await replies.getByText('Dream 80', { exact: true }).waitFor(PATIENT);
-  const goTo = (above: number) =>
-    replies.evaluate(
-      (element, left) => (element.scrollTop = left + element.clientHeight - element.scrollHeight),
-      above,
-    );
-  await goTo(500);
-  const reached = replies.getByText('Dream 32', { exact: true });
-  await reached.waitFor(PATIENT);
-  await goTo(0);
+  const reached = replies.getByText('Dream 40', { exact: true });
+  for (const viewsAbove of [1.5, 0.8]) {
+    await replies.evaluate((element, views) => {
+      element.scrollTop = (views + 1) * element.clientHeight - element.scrollHeight;
+    }, viewsAbove);
+    await reached.waitFor(PATIENT);
+  }
   await replies.getByText('Dream 20', { exact: true }).waitFor(PATIENT);
   const isInView = (element: HTMLElement): boolean => {
     const { left, top } = element.getBoundingClientRect();
