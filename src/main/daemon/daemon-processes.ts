@@ -1,5 +1,5 @@
 import { delay } from '#app-shared/base/clock.ts';
-import { signalTree } from '../kit/process-tree.ts';
+import { psColumns, signalTree } from '../kit/process-tree.ts';
 import { runProgram } from '../kit/run-program.ts';
 
 const TOOL_LIMIT_MS = 5000;
@@ -11,7 +11,7 @@ const LIST_PROCESSES =
     ? powerShell(
         `Get-CimInstance Win32_Process -Filter "Name='node.exe'" | ForEach-Object { "$($_.ProcessId) $($_.CommandLine)" }`,
       )
-    : { file: 'ps', args: ['-axww', '-o', 'pid=,args='] };
+    : { file: 'ps', args: ['-axww', ...psColumns('pid', 'args')] };
 
 /**
  * The processes that run this script on one of these runtimes. Only they may be signalled: a process id from a file can

@@ -53,8 +53,11 @@ const processList = new CoalescingRunner(() =>
   process.platform === 'linux' ? processesOfLinux() : processesByProgram(),
 );
 
+/** The switches of `ps` for these columns without headers. On a Mac a header takes all that stands behind its "=". */
+export const psColumns = (...names: string[]): string[] => names.flatMap((name) => ['-o', `${name}=`]);
+
 async function processesByProgram(): Promise<number[][]> {
-  const list = promisify(execFile)('ps', ['-A', '-o', 'pid=,ppid=,pgid='], { timeout: LIST_LIMIT_MS });
+  const list = promisify(execFile)('ps', ['-A', ...psColumns('pid', 'ppid', 'pgid')], { timeout: LIST_LIMIT_MS });
   const { stdout } = await list.catch(() => ({ stdout: '' }));
   return stdout
     .trim()
