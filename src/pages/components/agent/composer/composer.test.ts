@@ -11,6 +11,7 @@ import { ableAgent } from '#shared-types/local-cli-chat/testing.ts';
 import { FakeHost } from '#pages/local-cli-chat/testing/fake-host.ts';
 import type { CreditGuidance } from './credit-preflight.ts';
 import { LocalCliWorkspaceComposer } from './index.ts';
+import LocalCliNewProjectDialog from './LocalCliNewProjectDialog.vue';
 
 enableAutoUnmount(afterEach);
 beforeEach(() => document.body.replaceChildren());
@@ -538,4 +539,20 @@ describe('credits', () => {
     await flushPromises();
     expect(arrived()).toEqual(sent);
   });
+});
+
+it('the desktop is asked for a folder once, however often that is pressed before its dialog shows', async () => {
+  const host = new FakeHost();
+  const choice = Promise.withResolvers<{ workingDirectory: string }>();
+  const ask = vi.fn(() => choice.promise.then(succeeded));
+  host.answers.selectWorkingDirectory = ask;
+  await startChatPage(host);
+  mount(LocalCliNewProjectDialog, { props: { open: true } });
+  const button = document.querySelector<HTMLElement>('[data-skin-id="localCliNewProjectDialog-directory"]')!;
+  button.click();
+  await flushPromises();
+  button.click();
+  choice.resolve({ workingDirectory: '/work/one' });
+  await vi.waitFor(() => expect(button.textContent).toContain('/work/one'));
+  expect(ask).toHaveBeenCalledTimes(1);
 });
