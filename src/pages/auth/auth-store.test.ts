@@ -192,4 +192,13 @@ it('one-time codes: the service tells how long to wait, three failures show more
   service[send] = () => ({});
   expect(await auth.sendOtp('mara@example.com')).toBe(true);
   expect([auth.otpCountdown, auth.otpShowFallbackHint, auth.otpError]).toEqual([60, false, null]);
+
+  // Who has gone back enters the code that he has, as long as it was not used.
+  service[send] = () => reply(429, { error });
+  auth.resetOtpState();
+  expect(await auth.sendOtp('mara@example.com')).toBe(true);
+  expect([auth.otpCountdown, auth.otpError]).toEqual([42, null]);
+  service['POST /api/auth/token'] = () => grantFor('mara');
+  expect(await auth.loginWithOtp('mara@example.com', '123456')).toBe(true);
+  expect(await auth.sendOtp('mara@example.com')).toBe(false);
 });

@@ -67,6 +67,7 @@ export const useAuthStore = defineStore('auth', () => {
     if (refused && refused !== givenUp) {
       oneTimeCode.otpError.value = refused.description || refused.error || translate('auth.verifyFailed');
     }
+    if (!refused) oneTimeCode.noteOtpUsed();
     return !refused;
   }
 

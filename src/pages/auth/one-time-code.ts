@@ -15,6 +15,8 @@ export function useOneTimeCode() {
   const countdown = useCountdown();
   /** Each begins empty, and hears nothing of what an earlier one has asked for. */
   const forms = new Scope();
+  /** Who has a code that nobody has used yet. */
+  let recipient: string | undefined;
 
   /** Whether a code is on its way; otherwise `otpError` tells why not. */
   async function sendOtp(email: string): Promise<boolean> {
@@ -23,6 +25,7 @@ export function useOneTimeCode() {
     otpError.value = null;
     try {
       await sendEmailOtp({ email });
+      recipient = email;
       if (!form.isCurrent) return false;
       otpFailureStreak.value = 0;
       countdown.start(secondsBetweenCodes);
@@ -32,6 +35,8 @@ export function useOneTimeCode() {
       if (error instanceof ApiError && error.code === 'App:Auth:OtpSendTooFrequent') {
         const seconds = Number(error.data.retryAfterSeconds ?? secondsBetweenCodes);
         countdown.start(seconds);
+        // Whoever has gone back, or closed the form, can enter the one that he got a moment ago.
+        if (email === recipient) return true;
         otpError.value = translate('auth.otpTooFrequent', { seconds });
       } else {
         otpFailureStreak.value++;
@@ -58,6 +63,7 @@ export function useOneTimeCode() {
     otpCountdown: countdown.seconds,
     otpShowFallbackHint: computed(() => otpFailureStreak.value >= 3),
     sendOtp,
+    noteOtpUsed: () => void (recipient = undefined),
     resetOtpState,
   };
 }
