@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest';
 import { nextTick, ref } from 'vue';
-import { editedText } from './edited-text.ts';
+import { editedText, noteUnsaved } from './edited-text.ts';
 
 it('a field follows what others store, and keeps what is written in it', async () => {
   const stored = ref<string | undefined>('Launch');
-  const text = editedText(() => stored.value);
+  const text = editedText(() => stored.value, 'name');
   const after = async (name?: string): Promise<string> => {
     stored.value = name;
     await nextTick();
@@ -14,4 +14,12 @@ it('a field follows what others store, and keeps what is written in it', async (
   await after('Launch party');
   text.value = 'Our launch';
   expect(await after('Summer party')).toBe('Our launch');
+});
+
+it('what could not be saved is there again in its field, and only there', () => {
+  noteUnsaved('goal', 'Written in an outage');
+  const read = (): string[] => ['goal', 'name'].map((address) => editedText(() => 'stored', address).value);
+  expect(read()).toEqual(['Written in an outage', 'stored']);
+  noteUnsaved('goal');
+  expect(read()).toEqual(['stored', 'stored']);
 });
