@@ -135,11 +135,8 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     }
     feedback.commitSend(id, clientRequestId);
     // It has arrived, whatever becomes of the page. Who has left that meanwhile stays where he is.
-    const arrival = isLeft ? Promise.resolve() : showConversation(id, content);
-    await arrival.then(
-      () => takeNextAlong(id),
-      () => {},
-    );
+    if (!isLeft) await showConversation(id, content).catch(() => {});
+    takeNextAlong(id);
   }
 
   /** What was written behind the message while it left goes on in its conversation. */
