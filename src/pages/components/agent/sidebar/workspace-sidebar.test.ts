@@ -169,6 +169,17 @@ it('a list that is folded begins as short as at first', async () => {
   expect(shown()).toEqual(['abc', false]);
 });
 
+it('a project whose newest sessions are all pinned shows the next ones', async () => {
+  const { sidebar } = await open({
+    projects: [project('shop', 1, { count: 0 })],
+    pinned: [entry('a'), entry('b')],
+    sessions: { shop: [[entry('a')], [entry('b')], [entry('c')], [entry('d')]] },
+  });
+  await sidebar.toggleProject(sidebar.projects[0]!);
+  await expect.poll(() => titles(sidebar.projects[0]!.sessions)).toEqual(['c']);
+  expect(sidebar.projects[0]!.sessionState.hasMore).toBe(true);
+});
+
 const minutesAgo = (minutes: number) => ({ updatedAt: new Date(Date.now() - minutes * 60_000).toISOString() });
 
 it.each([

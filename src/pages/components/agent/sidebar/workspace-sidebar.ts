@@ -247,6 +247,17 @@ export function createWorkspaceSidebarModel() {
     () => void chat.initialize(),
     { immediate: true },
   );
+  // What is pinned stands above: a list that begins with nothing else would look empty.
+  watch(
+    () => {
+      const unfolded = projects.value.filter(({ isExpanded }) => isExpanded);
+      return [recentSelector, ...unfolded.map(({ selector }) => selector)].filter((selector) => {
+        const { status, hasMore } = chat.sessionListFor(selector);
+        return status === 'ready' && hasMore && rowsOf(selector).length === 0;
+      });
+    },
+    (lists) => lists.forEach((selector) => void chat.loadSessions(selector, { append: true })),
+  );
   expandWhatIsInUse({ projects: allProjects, activeSessionKey });
   onScopeDispose(() => chat.disposePage());
 
