@@ -65,8 +65,11 @@ test('a page that crashes or loads anew ends no work, and the conversation is th
   await desk.workbench.turns.last().getByText('word5').waitFor();
   await desk.crashPage();
   await waitForWord('word50');
+  for (const words of ['Half', 'Half a thought']) await desk.workbench.composer.fill(words);
   await desk.page.reload();
   await waitForWord('word300');
+  await expect.poll(() => desk.workbench.composer.inputValue(), PATIENT).toBe('Half a thought');
+  await desk.workbench.composer.fill('');
 });
 
 test('an incognito chat is open again after a crash, and ends when it is left', async () => {

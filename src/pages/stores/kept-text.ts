@@ -101,7 +101,8 @@ export const useKeptTextStore = defineStore('keptText', () => {
 
   watch(() => auth.userId, open, { immediate: true, flush: 'sync' });
   const leaving = new AbortController();
-  globalThis.addEventListener('pagehide', writeChanges, leaving);
+  // Later the host no longer hears a page that goes.
+  globalThis.addEventListener('beforeunload', writeChanges, leaving);
   onScopeDispose(() => leaving.abort());
 
   return { texts, files, readings, keep, keepFiles, forget };
