@@ -1150,6 +1150,17 @@ describe('what is on screen', () => {
     expect(chat.sessionListFor(chat.selectedGroup.value).items).toEqual([]);
   });
 
+  test('a session that cannot be deleted yet stays on screen', async () => {
+    const host = new FakeHost();
+    const session = host.addSession('working');
+    host.submit(session, 'op', text('go'));
+    const { chat } = await open(host);
+    await chat.selectSession({ session: session.ref });
+    host.answers.deleteSession = () => errorResult('session_busy');
+    expect(await chat.deleteSession(session.ref)).toEqual(errorResult('session_busy'));
+    expect(chat.activeSession.value).toEqual(session.ref);
+  });
+
   test('what is being written for a session that somebody else deletes stays on screen', async () => {
     const host = new FakeHost();
     const { ref: session } = host.addSession('shared');

@@ -120,7 +120,10 @@ function createSurface(ports: ChatPorts, calls: BridgeCalls) {
     calls,
     lists,
     unread,
-    leave: conversations.leave,
+    leave(session) {
+      // The host is going to refuse it: its turn has to be stopped first, right there.
+      if (!active.activeSessionBusy.value) conversations.leave(session);
+    },
     forget,
     forgetDraft: conversations.giveUp,
     stopSending: conversations.stop,
