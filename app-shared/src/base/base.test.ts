@@ -228,6 +228,8 @@ describe('paths', () => {
     [posix.relative('/', '/a'), 'a'],
     [posix.key('/A') === posix.key('/a'), false],
     [pathRules('posix', false).key('/A'), '/a'],
+    [posix.relative('/Cafe\u0301', '/Caf\u00e9/menu'), 'menu'],
+    [pathRules('posix', true).contains('/Cafe\u0301', '/Caf\u00e9/menu'), false],
     [windows.normalise('C:/Users//me\\..\\you\\'), 'C:\\Users\\you'],
     [windows.normalise('C:\\'), 'C:\\'],
     [windows.normalise('\\\\?\\C:\\a'), 'C:\\a'],

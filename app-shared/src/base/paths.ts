@@ -17,8 +17,8 @@ export interface PathRules {
   lastName(path: string): string;
 }
 
-/** `caseSensitive` is false on Windows and macOS. */
-export function pathRules(style: PathStyle, caseSensitive = style === 'posix'): PathRules {
+/** `caseSensitive` is false on Windows and macOS. Left out, the path may come from a Mac or from Linux. */
+export function pathRules(style: PathStyle, caseSensitive?: boolean): PathRules {
   const separator = style === 'windows' ? '\\' : '/';
 
   /** Windows has several ways to write the same path. */
@@ -52,8 +52,10 @@ export function pathRules(style: PathStyle, caseSensitive = style === 'posix'): 
 
   const fold = (text: string): string => {
     if (caseSensitive) return text;
-    // macOS finds a file by either way to write "ü", and its own programs answer the longer one.
-    return (style === 'posix' ? text.normalize() : text).toLowerCase();
+    if (style === 'windows') return text.toLowerCase();
+    // macOS finds a file by either way to write "ü". Its own programs answer the longer one, Claude Code the shorter.
+    const composed = text.normalize();
+    return caseSensitive === undefined ? composed : composed.toLowerCase();
   };
 
   const rules: PathRules = {

@@ -310,6 +310,7 @@ test.each([
   ['\\\\?\\C:\\Work', 'c:\\work'],
   ['C:\\', 'c:\\'],
   ['/Users/Me/App/', '/Users/Me/App'],
+  ['/Users/Me/Cafe\u0301', '/Users/Me/Caf\u00e9'],
   ['  ', ''],
 ])('the folder %s is compared as %s', (path, normalized) => {
   expect(normalizeWorkingDirectory(path)).toBe(normalized);
