@@ -1,5 +1,5 @@
 // Runs on whatever Node the machine has, before anything is installed: only built-in modules here.
-import { spawn } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -33,6 +33,11 @@ export async function installPackages() {
   if (process.platform === 'win32' && process.arch === 'arm64') {
     giveUp(
       'Node for ARM cannot install this on Windows. Please install the x64 version of Node, which runs there too.',
+    );
+  }
+  if (isTranslated()) {
+    giveUp(
+      'Node runs as on an Intel Mac here, for which Claude Code cannot be installed on this one. Please take the arm64 version of Node, in a terminal that is not opened using Rosetta.',
     );
   }
   const installed = join(root, 'node_modules/.package-lock.json');
@@ -107,6 +112,12 @@ export function runQuietly(script, args) {
 }
 
 const runtimeIsThere = () => existsSync(runtime);
+
+/** Claude Code installs itself for the real processor there, for which npm then has fetched no program. */
+function isTranslated() {
+  if (process.platform !== 'darwin' || process.arch !== 'x64') return false;
+  return spawnSync('/usr/sbin/sysctl', ['-n', 'sysctl.proc_translated'], { encoding: 'utf8' }).stdout?.trim() === '1';
+}
 
 function browserIsThere() {
   if (process.platform === 'linux') return BROWSERS.some(isOnPath);
