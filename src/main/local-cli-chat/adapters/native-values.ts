@@ -46,17 +46,22 @@ export const isInterruptMarkerText = (text: string): boolean => interruptMarkers
 export const toolInputText = (input: JsonObject): string | undefined =>
   Object.keys(input).length > 0 ? JSON.stringify(input, null, 2) : undefined;
 
-/** One of the computer's own: another program may only be called so. */
-const SHELL_CALL = /^(?:\/usr)?\/bin\/(?:ba|da|z)?sh -l?c ((?:'[^']*'|"(?:[^"\\]|\\[^])*"|\\[^]|[^\s'"\\])+)$/;
+/** The computer's own: another program may only be called so. */
+const SHELL_CALLS = [
+  /^(?:\/usr)?\/bin\/(?:ba|da|z)?sh -l?c /,
+  /^"[a-z]:\\\\Windows\\\\System32\\\\WindowsPowerShell\\\\v1\.0\\\\powershell\.exe" (?:-NoProfile )?-Command /i,
+  /^"[a-z]:\\\\Program Files\\\\PowerShell\\\\\d+\\\\pwsh\.exe" (?:-NoProfile )?-Command /i,
+];
+const ONE_WORD = /^(?:'[^']*'|"(?:[^"\\]|\\[^])*"|\\[^]|[^\s'"\\])+$/;
 
 /** What the shell is to run: Codex tells the whole call of it. */
 export function commandInShell(command: string | undefined): string | undefined {
-  const [, script] = SHELL_CALL.exec(command ?? '') ?? [];
-  return (
-    script?.replace(
-      /'([^']*)'|"((?:[^"\\]|\\[^])*)"|\\([^])/g,
-      (_, plain?: string, quoted?: string, escaped?: string) =>
-        plain ?? quoted?.replace(/\\([$`"\\])/g, '$1') ?? escaped!,
-    ) ?? command
+  const call = SHELL_CALLS.find((pattern) => pattern.test(command ?? ''));
+  const script = call && command?.replace(call, '');
+  if (!script || !ONE_WORD.test(script)) return command;
+  return script.replace(
+    /'([^']*)'|"((?:[^"\\]|\\[^])*)"|\\([^])/g,
+    (_, plain?: string, quoted?: string, escaped?: string) =>
+      plain ?? quoted?.replace(/\\([$`"\\])/g, '$1') ?? escaped!,
   );
 }

@@ -176,6 +176,9 @@ test.each([
   [`/usr/bin/zsh -lc "echo 'a' \\"\\$x\\""' $y'`, `echo 'a' "$x" $y`],
   ['/bin/bash -lc ls -a', '/bin/bash -lc ls -a'],
   ['/work/bin/bash -lc ls', '/work/bin/bash -lc ls'],
+  [String.raw`"C:\\WINDOWS\\System32\\WindowsPowerShell\\v1.0\\powershell.exe" -Command "dir 'a b'"`, "dir 'a b'"],
+  [String.raw`"C:\\Program Files\\PowerShell\\7\\pwsh.exe" -NoProfile -Command dir`, 'dir'],
+  [String.raw`"C:\\work\\pwsh.exe" -Command dir`, String.raw`"C:\\work\\pwsh.exe" -Command dir`],
 ])('%s runs %s', (call, command) => {
   expect(commandInShell(call)).toBe(command);
 });
