@@ -50,11 +50,11 @@ export function keepKeys(tell: Tell): void {
   const withShift = new Set(['escape']);
   const withControl = new Set('dghjnoprstuw').add('f4');
   const withControlAndShift = new Set('abdmnoprtw').add('delete');
-  // On macOS the control key edits text, and Cmd+H hides the program.
+  // On macOS the control key edits text, Cmd+H hides the program, and Cmd+W closes its window.
   const isMac = navigator.userAgent.includes('Macintosh');
   const commandKey = isMac ? 'metaKey' : 'ctrlKey';
   if (isMac) {
-    withControl.delete('h');
+    for (const key of 'hw') withControl.delete(key);
     // The browser's settings, its history and its downloads.
     withControl.add(',').add('y');
     withControlAndShift.add('j');
