@@ -98,9 +98,14 @@ export interface ChildChange {
   below?: PorcelainEntry;
 }
 
-export function changesIn(folder: string, entries: Iterable<PorcelainEntry>): Map<string, ChildChange> {
+export function changesIn(
+  folder: string,
+  entries: Iterable<PorcelainEntry>,
+  platform = process.platform,
+): Map<string, ChildChange> {
   const changes = new Map<string, ChildChange>();
-  const prefix = folder && `${folder}/`;
+  // On a Mac git writes "ü" as one letter, whatever the name on the disk.
+  const prefix = folder && `${platform === 'darwin' ? folder.normalize() : folder}/`;
   for (const entry of entries) {
     if (!entry.path.startsWith(prefix)) continue;
     const end = entry.path.indexOf('/', prefix.length);

@@ -19,7 +19,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DirectoryEntry } from '#shared-types/local-cli-chat/local-resources.ts';
 import { directoryListingResultCodec } from '#shared-types/local-cli-chat/results.ts';
 import { describeDiff, readGitFileDiff } from './git-diff.ts';
-import { entryNameKey, parsePorcelainStatus } from './git-status.ts';
+import { changesIn, entryNameKey, parsePorcelainStatus } from './git-status.ts';
 import { LocalResourceRegistry } from './local-resource-registry.ts';
 import { WorkingDirectoryGitInspector } from './working-directory-git-inspector.ts';
 import { WorkingDirectoryTree } from './working-directory-tree.ts';
@@ -270,6 +270,8 @@ describe('marks of git', () => {
     expect(entryNameKey('Readme.md', 'win32')).toBe(entryNameKey('readme.md', 'win32'));
     expect(entryNameKey('e\u0301', 'darwin')).toBe(entryNameKey('\u00e9', 'darwin'));
     expect(entryNameKey('Readme.md', 'linux')).not.toBe(entryNameKey('readme.md', 'linux'));
+    const entries = parsePorcelainStatus(' M caf\u00e9/menu\0').values();
+    expect(changesIn('cafe\u0301', entries, 'darwin')).toHaveProperty('size', 1);
   });
 
   test('a diff is shown whole or not at all', () => {
