@@ -8,7 +8,7 @@ import { hasLocalCliChatBridge, routes } from './routes.ts';
 export const appRouter = createRouter({ history: createWebHistory(), routes });
 
 appRouter.beforeEach(admitSignedIn);
-appRouter.beforeEach((to, from) => to.path === from.path || mayLeavePage());
+appRouter.beforeEach((to, from) => to.path === from.path || mayLeavePage(to.matched));
 setLoginNavigation(() => appRouter.replace({ name: 'login' }));
 
 async function admitSignedIn(...[to, from]: Parameters<NavigationGuard>) {

@@ -461,13 +461,15 @@ describe('a dialog', () => {
       field.dispatchEvent(new Event('input', { bubbles: true }));
       return dialog;
     };
+    const [channel, chat] = [{ components: { default: {} } }, { components: { default: {} } }];
     const settings = await open({});
-    expect(await mayLeavePage()).toBe(true);
+    expect(await mayLeavePage([chat])).toBe(true);
     settings.unmount();
-    const dialog = await open({ [matchedRouteKey as symbol]: {} });
-    expect(await mayLeavePage()).toBe(false);
+    const dialog = await open({ [matchedRouteKey as symbol]: shallowRef(channel) });
+    expect(await mayLeavePage([{ ...channel }])).toBe(true);
+    expect(await mayLeavePage([chat])).toBe(false);
     await dialog.setProps({ open: false });
-    expect(await mayLeavePage()).toBe(true);
+    expect(await mayLeavePage([chat])).toBe(true);
   });
 
   it('that is locked closes only by its own buttons', async () => {

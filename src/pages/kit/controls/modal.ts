@@ -1,5 +1,5 @@
 import { inject, nextTick, onBeforeUnmount, watch, type Ref } from 'vue';
-import { matchedRouteKey } from 'vue-router';
+import { matchedRouteKey, type RouteLocationMatched } from 'vue-router';
 import { isForInputMethod } from '../input-method.ts';
 import { focusLastIn, focusOnceOn } from './focus-return.ts';
 import { closePopups, openerBelowPopups } from './popup-stack.ts';
@@ -30,12 +30,16 @@ export function isBehindModal(element: Element): boolean {
   return Boolean(dialog && !dialog.contains(element));
 }
 
-/** Of the open dialogs that go with the page under them, whether each may. */
-const closings = new Set<() => true | Promise<boolean>>();
+type Page = Pick<RouteLocationMatched, 'components'>;
+/** Of the open dialogs that stand on a page, whether each may close. */
+const closings = new Map<() => true | Promise<boolean>, Readonly<Ref<Page | undefined>>>();
 
-/** Whether another page may take the place of this one: with a dialog, what is filled in there would go. */
-export async function mayLeavePage(): Promise<boolean> {
-  for (const mayClose of closings) if (!(await mayClose())) return false;
+/** Whether the page may give way to these: with it would go what is filled in in a dialog, unless that stays over them. */
+export async function mayLeavePage(next: readonly Page[]): Promise<boolean> {
+  for (const [mayClose, page] of closings) {
+    const stays = next.some(({ components }) => components?.default === page.value?.components?.default);
+    if (!stays && !(await mayClose())) return false;
+  }
   return true;
 }
 
@@ -56,7 +60,7 @@ function levelOf({ dialog }: Modal): number {
  * ground around it does: the same as Escape.
  */
 export function useModal(modal: Modal): () => void {
-  const isOfPage = inject(matchedRouteKey, undefined) !== undefined;
+  const page = inject(matchedRouteKey, undefined);
   let opener: Element | null = null;
   /** What the user has written into since the dialog opened. */
   const written = new Set<EventTarget | null>();
@@ -81,7 +85,7 @@ export function useModal(modal: Modal): () => void {
     opener = openerBelowPopups(document.activeElement);
     closePopups();
     openModals.push(modal);
-    if (isOfPage) closings.add(mayClose);
+    if (page) closings.set(mayClose, page);
     document.addEventListener('keydown', handleKey);
     document.addEventListener('input', noteInput);
     document.addEventListener('pointerdown', notePress, true);
