@@ -31,7 +31,7 @@
  */
 import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
-import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -143,7 +143,9 @@ const controls: Record<string, (request: ControlRequest) => Json | void> = {
   mcp_status: () => ({ mcpServers: Object.keys(servers).map((name) => ({ name, status: 'connected' })) }),
   mcp_toggle: () => {},
   reload_skills() {
-    const skills = [{ name: 'tidy', description: 'Tidies up', argumentHint: '' }];
+    const folder = '.claude/skills';
+    const names = ['tidy', ...(existsSync(folder) ? readdirSync(folder) : [])];
+    const skills = names.map((name) => ({ name, description: `Calls ${name}`, argumentHint: '' }));
     system('commands_changed', { commands: skills });
     return { skills };
   },

@@ -1,9 +1,13 @@
+import { stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
 import { SingleFlight } from '#app-shared/base/queues.ts';
 import { Scope } from '#app-shared/base/scope.ts';
 import { LocalCliOperationError } from '#shared-types/local-cli-chat/errors.ts';
 import type { ComposerCommand } from '#shared-types/local-cli-chat/results.ts';
 import { sessionHostKey, type SessionRef, type VendorType } from '#shared-types/local-cli-chat/session.ts';
 import type { DraftSession } from '#shared-types/local-cli-chat/snapshots.ts';
+import { folderLooks } from '../../../kit/folder-looks.ts';
 import { CodexProcessManager } from '../../adapters/codex/index.ts';
 import type { ComposerContext, InteractionOperationsOptions } from '../interaction-operations.ts';
 import { discoverClaudeCommands } from './claude-command-discovery-process.ts';
@@ -54,6 +58,8 @@ export class ComposerCommandDiscovery
   readonly #loads = new SingleFlight<string, void>();
   /** Renewed when skills have been installed or removed. */
   readonly #installation = new Scope();
+  /** When something was last added to the folders of commands and skills, or taken away. */
+  readonly #folderTimes = new Map<string, number>();
   readonly #codexProcesses = new CodexProcessManager();
   readonly #sessions = new RuntimeFeatures((record) => new SessionCommands(record, (live) => this.#changed(live)));
   readonly follow = this.#sessions.follow;
@@ -65,6 +71,7 @@ export class ComposerCommandDiscovery
   /** Asks the agent only when it has not told yet. */
   async list(target: Target, query: string, lease?: AuthorizationLease): Promise<ComposerCommand[]> {
     const scope = await this.#scopeOf(target);
+    await this.#followFolders(scope.workingDirectory);
     const known = this.#cache.list(scope, query);
     if (known) return known;
     await this.#loads.run(cacheKeyOf(scope), async () => {
@@ -166,6 +173,22 @@ export class ComposerCommandDiscovery
     const { codexHome } = this.#options;
     const skills = await discoverCodexSkills(this.#codexProcesses, { ...launch, codexHome });
     return buildCodexComposerCommands(skills, workingDirectory);
+  }
+
+  /** Claude Code tells of new ones only while it runs, and only where their folder was there when it started. */
+  async #followFolders(workingDirectory: string): Promise<void> {
+    if (!(await folderLooks.find(workingDirectory))) return;
+    const folders = [homedir(), workingDirectory].flatMap((place) =>
+      ['commands', 'skills'].map((name) => join(place, '.claude', name)),
+    );
+    const found = await Promise.all(folders.map((folder) => stat(folder).catch(() => undefined)));
+    let hasChanged = false;
+    for (const [index, folder] of folders.entries()) {
+      const time = found[index]?.mtimeMs ?? 0;
+      hasChanged ||= (this.#folderTimes.get(folder) ?? time) !== time;
+      this.#folderTimes.set(folder, time);
+    }
+    if (hasChanged) this.invalidate();
   }
 
   // ---- What they tell by themselves ----

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
@@ -221,6 +221,9 @@ it('asks an agent of its own for a chat without session', async () => {
     const inProject = { ...call, draft: { ...draft, workingDirectory: join(folder, 'project-chosen-afterwards') } };
     expect(await commands.resolve(inProject)).toMatchObject({ claudeSkill: { name: 'tidy' } });
     expect(await commands.list({ draft: { ...draft, vendorType: 'codex' } }, '')).toEqual([]);
+
+    await mkdir(join(folder, '.claude/skills/ship'), { recursive: true });
+    expect((await commands.list({ context }, '')).map(({ label }) => label)).toEqual(['ship', 'tidy']);
   } finally {
     vi.unstubAllEnvs();
     await rm(folder, { recursive: true });
