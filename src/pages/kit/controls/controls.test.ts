@@ -552,7 +552,8 @@ it('the second half of a double click does nothing to what the first has put in 
   const hold = (element: Element, repeat: boolean): boolean =>
     element.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', repeat, bubbles: true, cancelable: true }));
   const button = document.querySelector('button')!;
-  expect([hold(button, false), hold(button, true), hold(field, true)]).toEqual([true, false, true]);
+  expect([hold(button, false), hold(button, true), hold(field, true)]).toEqual([true, false, false]);
+  expect([hold(field, false), hold(field, true)]).toEqual([true, true]);
 });
 
 it('a pane keeps within its limits', async () => {

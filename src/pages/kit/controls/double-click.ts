@@ -18,10 +18,13 @@ export function installDoubleClickGuard(document: Document): void {
     if (event.detail > 1 && controlUnder(event) !== clicked) event.preventDefault();
   };
   document.addEventListener('mousedown', keepFocus, true);
-  // Enter that is held presses once, too. Only a text gets a line for each of its beats.
+  // Enter that is held presses once, too. Only the text in which it went down gets a line for each of its beats: a message
+  // that lies half-written in what it has opened would be sent.
+  let heldIn: EventTarget | null;
   const guardHeld = (event: KeyboardEvent): void => {
-    if (!event.repeat || event.key !== 'Enter') return;
-    if ((event.target as Element).closest('textarea, [contenteditable]')) return;
+    if (event.key !== 'Enter') return;
+    if (!event.repeat) return void (heldIn = event.target);
+    if (event.target === heldIn && (heldIn as Element).closest('textarea, [contenteditable]')) return;
     event.preventDefault();
     event.stopImmediatePropagation();
   };
