@@ -118,7 +118,8 @@ export function createDraft({ post, catchUp }: DraftPorts) {
   function confirm({ clientRequestId, content }: Pick<ChannelMessage, 'clientRequestId' | 'content'>): void {
     if (!clientRequestId || clientRequestId !== attempt.value?.clientRequestId) return;
     const current = text.value.trim();
-    const isThisText = content === current || attempt.value.texts.every((tried) => tried === current);
+    const { texts } = attempt.value;
+    const isThisText = content === current || (texts.length > 0 && texts.every((tried) => tried === current));
     if (isThisText) {
       text.value = '';
       mentions.value = noMentions;

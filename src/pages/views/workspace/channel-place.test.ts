@@ -133,6 +133,10 @@ it('a first message that was on its way when the page was loaded anew is sent ag
   await vi.waitFor(() => expect(stored()?.phase).toBe('draft'));
   expect(composer.confirmSendSnapshot).not.toHaveBeenCalled();
 
+  const { draftAt } = useChannelStore();
+  const guide = draftAt({ channelId: '' });
+  guide.attempt.value = { clientRequestId: 'request', texts: [] };
+  guide.text.value = 'Hello\nWritten behind it';
   refused.service['POST /api/app/message'] = ({ body }) => ({ ...JSON.parse(body), id: 'm', channelId: 'a', seq: 1 });
   usePendingFirstMessageStore().setPhase('transitioning');
   await refused.router.push('/channels/b');
@@ -141,4 +145,6 @@ it('a first message that was on its way when the page was loaded anew is sent ag
   expect(composer.confirmSendSnapshot).toHaveBeenCalledWith('request');
   const sent = refused.requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body));
   expect(sent.map(({ clientRequestId }) => clientRequestId)).toEqual(['request', 'request']);
+  await vi.waitFor(() => expect(draftAt({ channelId: 'a' }).text.value).toBe('Written behind it'));
+  expect(guide.text.value).toBe('');
 });

@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose, watch } from 'vue';
+import { nextTick, onScopeDispose, watch, type Ref } from 'vue';
 import { delay } from '#app-shared/base/clock.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { uiToast } from '#pages/kit/ui-feedback.ts';
@@ -7,7 +7,7 @@ import { useTranslation } from '#pages/messages/locale.ts';
 import { useChannelStore } from '#pages/messaging/channels/channel-store.ts';
 import { useResponseFeedbackStore } from '#pages/messaging/delivery/response-feedback.ts';
 import type { ChannelMessage } from '#pages/messaging/records.ts';
-import type { MessageSendSnapshot } from '#pages/messaging/writing/draft.ts';
+import type { Draft, MessageSendSnapshot } from '#pages/messaging/writing/draft.ts';
 import { usePendingFirstMessageStore } from '#pages/messaging/writing/pending-first-message.ts';
 import { useUploadStore } from '#pages/messaging/writing/upload-store.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
@@ -19,6 +19,12 @@ interface Composer {
   restoreSendSnapshot(snapshot: MessageSendSnapshot): boolean;
   confirmSendSnapshot(clientRequestId: string): boolean;
   hasRealWorkingAgents(): boolean;
+}
+
+/** What was written on the guide page behind the first message goes on in its conversation. */
+export function takeAlong(words: Ref<string>, { text }: Draft): void {
+  text.value = [text.value, words.value].filter((part) => part !== '').join('\n');
+  words.value = '';
 }
 
 /** Sends the message with which somebody came from the guide page, once the page shows its conversation. */
@@ -72,7 +78,8 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
     if (signal.aborted || !composer) return;
     const areFilesThere = composer.restoreSendSnapshot(snapshot);
     // The guide page has nothing left to send.
-    channels.draftAt({ channelId: '' }).confirm({ content, clientRequestId });
+    const guide = channels.draftAt({ channelId: '' });
+    guide.confirm({ content, clientRequestId });
     uploads.clearChannelTasks('');
     if (!areFilesThere) return giveBack('onboarding.firstMessage.attachmentRestoreFailed');
     if (!firstMessage.setPhase('sending')) return;
@@ -96,8 +103,10 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
       // The next page sends it again, as the same one.
       await delay(unloadTime);
       feedback.failSend(channelId, clientRequestId);
-      if (!signal.aborted) giveBack('messageComposer.sendFailed');
+      if (signal.aborted) return;
+      giveBack('messageComposer.sendFailed');
     }
+    takeAlong(guide.text, channels.draftAt({ channelId }));
   }
 
   /** The composer holds the message; the user sends it. */

@@ -24,7 +24,7 @@ import { isEntitled, type CurrentSubscription, type TokenMode } from '#pages/sto
 import { useSubscriptionStore } from '#pages/stores/billing/subscription.ts';
 import { useKeptTextStore } from '#pages/stores/kept-text.ts';
 import { useDaemonStore } from '#pages/workspace/machines/daemon-store.ts';
-import { unloadTime } from './first-message-delivery.ts';
+import { takeAlong, unloadTime } from './first-message-delivery.ts';
 
 /** Of what was sent before its conversation is known. */
 const guideKey = '__guide__';
@@ -136,15 +136,7 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     feedback.commitSend(id, clientRequestId);
     // It has arrived, whatever becomes of the page. Who has left that meanwhile stays where he is.
     if (!isLeft) await showConversation(id, content).catch(() => {});
-    takeNextAlong(id);
-  }
-
-  /** What was written behind the message while it left goes on in its conversation. */
-  function takeNextAlong(channelId: string): void {
-    const { next } = channels.draftAt({ channelId: '' });
-    const { text } = channels.draftAt({ channelId });
-    text.value = [text.value, next.value].filter((part) => part !== '').join('\n');
-    next.value = '';
+    takeAlong(channels.draftAt({ channelId: '' }).next, channels.draftAt({ channelId: id }));
   }
 
   async function showConversation(channelId: string, content: string): Promise<void> {
