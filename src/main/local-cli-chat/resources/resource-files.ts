@@ -25,10 +25,13 @@ export type PathSighting = Omit<PathInspection, 'sizeBytes' | 'fingerprint'> & P
 
 export type StateReason = 'missing' | 'denied' | 'changed';
 
+/** On Windows a file is busy as long as another program lets nobody write to it, or not even read it. */
+const DENIED = ['EACCES', 'EPERM', 'EBUSY'];
+
 export function stateReason(failure: unknown): StateReason {
   const code = errorCode(failure);
   if (code === 'ENOENT') return 'missing';
-  return code === 'EACCES' || code === 'EPERM' ? 'denied' : 'changed';
+  return DENIED.includes(code) ? 'denied' : 'changed';
 }
 
 export async function inspectLocalPath(path: string): Promise<PathInspection> {
