@@ -34,7 +34,7 @@ type Page = Pick<RouteLocationMatched, 'components'>;
 /** Of the open dialogs that stand on a page, whether each may close. */
 const closings = new Map<() => true | Promise<boolean>, Readonly<Ref<Page | undefined>>>();
 
-/** Whether the page may give way to these: with it would go what is filled in in a dialog, unless that stays over them. */
+/** Whether the page may give way to these. What is filled in in a dialog goes with it, unless that stays over them. */
 export async function mayLeavePage(next: readonly Page[]): Promise<boolean> {
   for (const [mayClose, page] of closings) {
     const stays = next.some(({ components }) => components?.default === page.value?.components?.default);

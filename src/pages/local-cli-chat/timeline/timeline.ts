@@ -98,7 +98,7 @@ export const tellsOf = (turn: UnifiedTurn, submission: Sent): boolean =>
 export const isSince = (time: string | undefined, submittedAt: string): boolean =>
   Date.parse(time ?? '') > Date.parse(submittedAt) - 1000;
 
-/** Only later turns are since then; of equal ones also when the agent's store lets this one begin a moment later. */
+/** No earlier turn is since then, nor is this one if it is equal: the agent's store may let it begin a moment later. */
 export function afterStartOf(turn: UnifiedTurn | undefined, text: string): string {
   if (!turn?.startedAt) return '';
   const isEqual = userMessagesOf(turn).some((message) => normalized(userTextOf(message)) === normalized(text));
