@@ -9,6 +9,7 @@ import { storeCodexSession } from './stored-codex-session.ts';
 
 const USER = 'ann@example.com';
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+const TALL_PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAADCAAAAAB3tjpeAAAAC0lEQVR4nGNgAAEAAAYAAf6MZ8gAAAAASUVORK5CYII=';
 
 let desk: Desk;
 
@@ -47,6 +48,22 @@ test('a first start installs the agents, and somebody signs in, in his language 
   await page.getByRole('menuitemradio', { name: 'Dark' }).click();
   await expect.poll(background).not.toBe(light);
   await page.keyboard.press('Escape');
+  await page.keyboard.press('Escape');
+  await page.getByRole('menu').first().waitFor({ state: 'detached' });
+});
+
+test('a tall picture of oneself stays in its circle', async () => {
+  const { page, workbench, surroundings } = desk;
+  const me = join(surroundings.folder, 'me.png');
+  writeFileSync(me, Buffer.from(TALL_PICTURE, 'base64'));
+  await workbench.part('localCliWorkspaceSidebar-account').click();
+  await page.getByRole('menuitem', { name: 'Account', exact: true }).click();
+  await page.getByRole('dialog').locator('input[type=file]').setInputFiles(me);
+  const picture = workbench.part('localCliWorkspaceSidebar-account').locator('img');
+  await picture.waitFor();
+  const shape = () => picture.evaluate((image: HTMLImageElement) => image.naturalHeight && image.height / image.width);
+  await expect.poll(shape).toBe(1);
+  await workbench.part('settingsDialog-close').click();
 });
 
 test('the models of an own provider are found, and one is chosen', async () => {
