@@ -5,7 +5,7 @@ import { fillChannel } from '#dev/online-service/fill.ts';
 import { linkMachine } from '#dev/online-service/machine-routes.ts';
 import { writeNotice } from '#dev/online-service/notice-routes.ts';
 import type { Channel } from '#dev/online-service/records/conversations.ts';
-import { storeMessage } from '#dev/online-service/write-message.ts';
+import { recallMessage, storeMessage, writeMessage } from '#dev/online-service/write-message.ts';
 import { placeAgents } from '../installed-agents.ts';
 import { keepAgentsAtHome } from './agent-settings.ts';
 import { Desk } from './desk.ts';
@@ -146,6 +146,16 @@ test('what is sent in a row leaves also when another channel is opened meanwhile
   await message(ann, 'And another').waitFor(PATIENT);
   await bob.page.unroute('**/api/app/message?*', hold);
   await bob.part('channelMenu-channel-item', { hasText: group.name }).click();
+});
+
+test('the list of conversations tells of a message that was taken back', async () => {
+  const { hubs, accountOf } = desk.surroundings.service;
+  const channel = accountOf('ann@our.team').workspace.channels.find(({ type }) => type === 'dm')!;
+  const { memberId: senderId, memberType: senderType, memberName: senderName } = channel.members[0]!;
+  const written = writeMessage(hubs, channel, { senderId, senderType, senderName, content: 'To somebody else' });
+  await ann.part('channelMenu-channel-item', { hasText: 'To somebody else' }).waitFor(PATIENT);
+  recallMessage(hubs, channel, written);
+  await ann.part('channelMenu-channel-item', { hasText: 'recalled a message' }).waitFor(PATIENT);
 });
 
 test('what was written while the line was down is there when it is back, and so is what was being typed', async () => {
