@@ -1,4 +1,4 @@
-import { nextTick, onScopeDispose, watch, type Ref } from 'vue';
+import { nextTick, onScopeDispose, watch } from 'vue';
 import { delay } from '#app-shared/base/clock.ts';
 import { useAuthStore } from '#pages/auth/index.ts';
 import { uiToast } from '#pages/kit/ui-feedback.ts';
@@ -22,9 +22,9 @@ interface Composer {
 }
 
 /** What was written on the guide page behind the first message goes on in its conversation. */
-export function takeAlong(words: Ref<string>, { text }: Draft): void {
-  text.value = [text.value, words.value].filter((part) => part !== '').join('\n');
-  words.value = '';
+export function takeAlong(guide: Draft, { text }: Draft): void {
+  text.value = [text.value, guide.written.value].filter((part) => part !== '').join('\n');
+  guide.text.value = guide.next.value = '';
 }
 
 /** Sends the message with which somebody came from the guide page, once the page shows its conversation. */
@@ -106,7 +106,7 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
       if (signal.aborted) return;
       giveBack('messageComposer.sendFailed');
     }
-    takeAlong(guide.text, channels.draftAt({ channelId }));
+    takeAlong(guide, channels.draftAt({ channelId }));
   }
 
   /** The composer holds the message; the user sends it. */

@@ -133,3 +133,20 @@ it('takes along what is written behind it, below what its conversation holds', a
   expect(draftAt({ channelId: 'dm' }).text.value).toBe('Half a thought\nAnd then?');
   expect(draftAt({ channelId: '' }).written.value).toBe('');
 });
+
+it('takes along what was added after its answer was lost: the service has the earlier text', async () => {
+  const { flow } = await openGuide(ready);
+  const { draftAt } = useChannelStore();
+  const guide = draftAt({ channelId: '' });
+  guide.restore({ content: 'Hello', clientRequestId: 'request' });
+  guide.text.value = 'Hello and more';
+  await guide.send(
+    async () => true,
+    {},
+    async ({ content, clientRequestId }) => {
+      await flow.send(content, undefined, undefined, clientRequestId);
+      return { content };
+    },
+  );
+  expect([draftAt({ channelId: 'dm' }).text.value, guide.written.value]).toEqual(['and more', '']);
+});

@@ -128,7 +128,9 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     feedback.bindChannel(feedbackKey.value, id);
     feedbackKey.value = id;
     try {
-      await channels.sendMessage(id, content, attachmentIds, mentionedAgentIds, { clientRequestId });
+      const sent = await channels.sendMessage(id, content, attachmentIds, mentionedAgentIds, { clientRequestId });
+      // After a lost answer the service may have an earlier text: what was added since is still to be sent.
+      channels.draftAt({ channelId: '' }).confirm({ content: sent.content, clientRequestId });
     } catch (error) {
       feedback.failSend(id, clientRequestId);
       throw error;
@@ -136,7 +138,7 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     feedback.commitSend(id, clientRequestId);
     // It has arrived, whatever becomes of the page. Who has left that meanwhile stays where he is.
     if (!isLeft) await showConversation(id, content).catch(() => {});
-    takeAlong(channels.draftAt({ channelId: '' }).next, channels.draftAt({ channelId: id }));
+    takeAlong(channels.draftAt({ channelId: '' }), channels.draftAt({ channelId: id }));
   }
 
   async function showConversation(channelId: string, content: string): Promise<void> {
