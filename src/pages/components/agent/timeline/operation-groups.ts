@@ -91,16 +91,28 @@ function isToldOtherwise(
   return items.some((item) => item.type === 'tool_call' && item.toolName === 'AskUserQuestion');
 }
 
-/** The agent asks for one thing at a time, right after it has named it. */
+/**
+ * The agent asks for one thing at a time, right after it has named it. What a subagent asks for has no item here, and
+ * which one of several asks is not known: in the background they go on when their item is over.
+ */
 function itemAwaitingPermission(items: readonly UnifiedContentItem[]): UnifiedContentItem | undefined {
   const asked = items.findIndex(
     (item) => item.type === 'interaction_request' && item.status === 'running' && item.request.kind === 'permission',
   );
-  const isAskedFor = (item: UnifiedContentItem): boolean => item.status === 'running' && !!operationSummaryOf(item);
-  const request = items[asked];
-  const command = request?.type === 'interaction_request' && 'command' in request.request && request.request.command;
-  const before = items.slice(0, Math.max(asked, 0)).filter(isAskedFor);
-  return before.find((item) => item.type === 'command_execution' && item.command === command) ?? before.at(-1);
+  const question = items[asked];
+  if (question?.type !== 'interaction_request' || question.request.kind !== 'permission') return undefined;
+  const { request } = question;
+  const isMeant = (item: UnifiedContentItem): boolean => {
+    const isCommand = item.type === 'command_execution';
+    if (request.subject !== 'command_execution') return !isCommand || request.subject !== 'file_change';
+    return isCommand && (!request.command || item.command === request.command);
+  };
+  const before = items.slice(0, asked);
+  const running = before.filter((item) => item.status === 'running' && !!operationSummaryOf(item));
+  const meant = running.findLast(isMeant);
+  if (meant && meant.type !== 'task') return meant;
+  const subagents = before.filter(({ type }) => type === 'task');
+  return subagents.length === 1 ? running.find((item) => item === subagents[0]) : undefined;
 }
 
 function operationSummaryOf(item: UnifiedContentItem): OperationSummary | undefined {

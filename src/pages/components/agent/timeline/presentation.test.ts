@@ -215,6 +215,36 @@ describe('what an agent does', () => {
     expect(groupTurnOperations([asking('running')], true)).toEqual([]);
   });
 
+  test('a command that runs does not wait for what a subagent asks', () => {
+    const running = { ...command(), status: 'running' as const, command: 'npm test' };
+    const errand = (title: string): UnifiedContentItem => ({
+      ...common(),
+      type: 'task',
+      status: 'running',
+      title,
+      taskStatus: 'in_progress',
+    });
+    const once = { interactionId: 'r', kind: 'permission' as const, scopes: ['once' as const] };
+    const asking = (request: { subject: 'file_change' } | { subject: 'command_execution'; command: string }) =>
+      ({ ...common(), type: 'interaction_request', status: 'running', request: { ...once, ...request } }) as const;
+    const waiting = (...items: UnifiedContentItem[]) =>
+      groupTurnOperations(items).flatMap((group) =>
+        group.kind === 'item' ? group.item : group.undone === 'waiting' ? group.items : [],
+      );
+    const [one, another, ls] = [
+      errand('One'),
+      errand('Another'),
+      asking({ subject: 'command_execution', command: 'ls' }),
+    ];
+    const edit = tool({ status: 'running', toolName: 'Edit' });
+    expect(waiting(one, running, asking({ subject: 'command_execution', command: 'npm test' }))).toEqual([running]);
+    expect(waiting(one, edit, running, asking({ subject: 'file_change' }))).toEqual([edit]);
+    expect(waiting(one, running, ls)).toEqual([one]);
+    expect(waiting(one, another, ls)).toEqual([ls]);
+    expect(waiting({ ...one, status: 'completed' }, another, ls)).toEqual([ls]);
+    expect(waiting(running, ls)).toEqual([ls]);
+  });
+
   test.each([
     [{ durationMs: 65_400 }, 'Ran in 1m 5s'],
     [{ durationMs: 999.6 }, 'Ran in 1000ms'],
