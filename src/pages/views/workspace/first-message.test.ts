@@ -58,14 +58,18 @@ async function openGuide(subscription: object | null, isConnected = true) {
   await router.push('/guide');
   const composer = { restoreSendSnapshot: () => true };
   let flow!: ReturnType<typeof useFirstMessage>;
-  const app = createApp({ setup: () => ((flow = useFirstMessage(() => composer)), () => null) });
-  app.use(router).mount(document.createElement('div'));
-  onTestFinished(() => app.unmount());
-  await flushPromises();
+  async function show() {
+    const app = createApp({ setup: () => ((flow = useFirstMessage(() => composer)), () => null) });
+    app.use(router).mount(document.createElement('div'));
+    onTestFinished(() => app.unmount());
+    await flushPromises();
+    return app;
+  }
+  const app = await show();
   const pending = usePendingFirstMessageStore();
   const toasts = (): string[] => useUiFeedbackStore().toasts.map(({ message: text }) => text);
   const pass = (ms: number): Promise<unknown> => vi.advanceTimersByTimeAsync(ms);
-  return { ...page, app, flow, router, pending, current, connected, toasts, pass };
+  return { ...page, app, show, flow, router, pending, current, connected, toasts, pass };
 }
 
 it('waits for the choice of a plan, and is the same message when that is broken off', async () => {
@@ -149,4 +153,15 @@ it('takes along what was added after its answer was lost: the service has the ea
     },
   );
   expect([draftAt({ channelId: 'dm' }).text.value, guide.written.value]).toEqual(['and more', '']);
+});
+
+it('keeps what is written behind it when the page is shown anew while it waits', async () => {
+  const { app, flow, show } = await openGuide(ready, false);
+  const { text, attempt } = useChannelStore().draftAt({ channelId: '' });
+  await flow.isAllowed(message);
+  attempt.value = { clientRequestId: 'request', texts: [] };
+  text.value = 'Hello\nAnd then?';
+  app.unmount();
+  await show();
+  expect(text.value).toBe('Hello\nAnd then?');
 });

@@ -251,12 +251,12 @@ export function useFirstMessage(getComposer: () => Composer | null | undefined) 
     if (firstMessage.isLocked) await resumePendingFirstMessage();
   }
 
-  /** What the user has changed since then stays. */
+  /** What the user has changed since then, or written behind it, stays. */
   function putBack({ snapshot }: PendingFirstMessage): boolean {
     const draft = channels.draftAt({ channelId: '' });
-    const isThere = draft.attempt.value?.clientRequestId === snapshot.clientRequestId && !firstMessage.isLocked;
+    const isThere = draft.attempt.value?.clientRequestId === snapshot.clientRequestId;
     const hasFiles = snapshot.attachments.length === 0 || uploads.getChannelUploads('').length > 0;
-    if (isThere && hasFiles) return true;
+    if (isThere && hasFiles && !firstMessage.isLocked) return true;
     const text = isThere ? draft.text.value : snapshot.content;
     const areRestored = getComposer()!.restoreSendSnapshot(snapshot);
     draft.text.value = text;
