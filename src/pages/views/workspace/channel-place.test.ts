@@ -137,6 +137,7 @@ it('a first message that was on its way when the page was loaded anew is sent ag
   const guide = draftAt({ channelId: '' });
   guide.attempt.value = { clientRequestId: 'request', texts: [] };
   guide.text.value = 'Hello\nWritten behind it';
+  draftAt({ channelId: 'a' }).text.value = 'Half a thought';
   refused.service['POST /api/app/message'] = ({ body }) => ({ ...JSON.parse(body), id: 'm', channelId: 'a', seq: 1 });
   usePendingFirstMessageStore().setPhase('transitioning');
   await refused.router.push('/channels/b');
@@ -145,6 +146,6 @@ it('a first message that was on its way when the page was loaded anew is sent ag
   expect(composer.confirmSendSnapshot).toHaveBeenCalledWith('request');
   const sent = refused.requests.filter(({ method }) => method === 'POST').map(({ body }) => JSON.parse(body));
   expect(sent.map(({ clientRequestId }) => clientRequestId)).toEqual(['request', 'request']);
-  await vi.waitFor(() => expect(draftAt({ channelId: 'a' }).text.value).toBe('Written behind it'));
+  await vi.waitFor(() => expect(draftAt({ channelId: 'a' }).text.value).toBe('Half a thought\nWritten behind it'));
   expect(guide.text.value).toBe('');
 });

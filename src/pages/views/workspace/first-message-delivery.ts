@@ -22,9 +22,9 @@ interface Composer {
 }
 
 /** What was written on the guide page behind the first message goes on in its conversation. */
-export function takeAlong(guide: Draft, { text }: Draft): void {
-  text.value = [text.value, guide.written.value].filter((part) => part !== '').join('\n');
-  guide.text.value = guide.next.value = '';
+export function takeAlong(guide: Draft, { text, next, written }: Draft): void {
+  text.value = [written.value, guide.written.value].filter((part) => part !== '').join('\n');
+  next.value = guide.text.value = guide.next.value = '';
 }
 
 /** Sends the message with which somebody came from the guide page, once the page shows its conversation. */
@@ -42,8 +42,11 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
   /** It stands in the composer while the guide page becomes the conversation. */
   function showPendingFirstMessage(channelId: string): void {
     const { pending, isLocked } = firstMessage;
-    if (isLocked && pending?.userId === auth.userId && pending.channelId === channelId)
-      channels.draftAt({ channelId }).restore(pending.snapshot);
+    if (!isLocked || pending?.userId !== auth.userId || pending.channelId !== channelId) return;
+    const { attempt, next, written, restore } = channels.draftAt({ channelId });
+    // What is being written there already follows it.
+    if (attempt.value?.clientRequestId !== pending.snapshot.clientRequestId) next.value = written.value;
+    restore(pending.snapshot);
   }
 
   /** Never fails. */
