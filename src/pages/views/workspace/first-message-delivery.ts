@@ -43,10 +43,16 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
   function showPendingFirstMessage(channelId: string): void {
     const { pending, isLocked } = firstMessage;
     if (!isLocked || pending?.userId !== auth.userId || pending.channelId !== channelId) return;
-    const { attempt, next, written, restore } = channels.draftAt({ channelId });
-    // What is being written there already follows it.
-    if (attempt.value?.clientRequestId !== pending.snapshot.clientRequestId) next.value = written.value;
-    restore(pending.snapshot);
+    makeRoom(channelId, pending.snapshot);
+    channels.draftAt({ channelId }).restore(pending.snapshot);
+  }
+
+  /** What else is being written there follows it. After a reload both stand in one text. */
+  function makeRoom(channelId: string, message: MessageSendSnapshot): void {
+    const { confirm, text, next, written } = channels.draftAt({ channelId });
+    confirm(message);
+    next.value = written.value;
+    text.value = '';
   }
 
   /** Never fails. */
@@ -79,6 +85,7 @@ export function usePendingFirstMessageDelivery(getComposer: () => Composer | nul
     await nextTick();
     const composer = getComposer();
     if (signal.aborted || !composer) return;
+    makeRoom(channelId, snapshot);
     const areFilesThere = composer.restoreSendSnapshot(snapshot);
     // The guide page has nothing left to send.
     const guide = channels.draftAt({ channelId: '' });
