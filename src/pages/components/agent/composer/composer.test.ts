@@ -110,6 +110,17 @@ describe('writing', () => {
     expect(document.activeElement).toBe(field().element);
   });
 
+  it('goes on after the project was chosen that stood there already', async () => {
+    const { composer, field } = await openComposer();
+    const trigger = composer.get<HTMLElement>('[data-skin-id="localCliProjectPicker-trigger"]');
+    trigger.element.focus();
+    await trigger.trigger('click');
+    await flushPromises();
+    document.querySelector<HTMLElement>('[data-skin-id="localCliProjectPicker-without"]')!.click();
+    await flushPromises();
+    expect(document.activeElement).toBe(field().element);
+  });
+
   it('a press on its empty parts goes into the field, and leaves who writes there where he is', async () => {
     const { composer, write, field } = await openComposer();
     await write('hello');
