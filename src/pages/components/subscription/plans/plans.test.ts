@@ -188,3 +188,16 @@ it('whether an upgrade is to be cancelled is no longer asked when it has come to
   await nextTick();
   expect(feedback.activeConfirm).toBeNull();
 });
+
+it('who cancels an upgrade is back at the plans, and reads of no failure', async () => {
+  const { service } = startTestPage();
+  const upgrade = useSubscriptionUpgradeStore();
+  const order = { id: '1', status: 'stripe_processing', targetPlan: { id: 'plus-monthly' } } as UpgradeOrder;
+  upgrade.order = order;
+  service['POST /api/app/subscription-upgrade/1/cancel'] = () => ({ ...order, status: 'failed' });
+  const props = { plan: card('plus-monthly'), start: new Date(), isOrdered: true };
+  const dialog = mount(UpgradeOrderDialog, { props, global: { stubs: { teleport: true } } });
+  await dialog.get('.ui-btn-danger').trigger('click');
+  await useUiFeedbackStore().confirm();
+  expect(dialog.emitted('close')).toHaveLength(1);
+});
